@@ -102,14 +102,15 @@ void callPreSaveProcedure(SaveJob& job) {
 bool hasChanges(QDDoc doc) { return QDDocGetFlags(doc) & QDDocFlagChanged || doc->saveSettings.revisionLabel; }
 
 /// Throws if the save would lose an object that its source has. That is one that something refers to or, as an update
-/// leaves everything else in place, a page that a blank one has replaced.
+/// leaves everything else in place, a page that a blank one has replaced and that a repair would bring back.
 void requireWholeContent(const SaveJob& job) {
     const bool isUpdate = isIncremental(job.flags);
     if (isUpdate && !hasChanges(job.doc)) return;
     std::unordered_set<uint32_t> standIns;
     if (const auto* pages = job.doc->attachments.find<LostPages>())
         for (const auto& [standIn, lost] : pages->standIns)
-            if (isOutOfReach(*job.objects, lost)) standIns.insert(QabObjGetID(standIn));
+            if (isUpdate ? isFoundByRepair(*job.objects, lost) : isOutOfReach(*job.objects, lost))
+                standIns.insert(QabObjGetID(standIn));
     const auto missing = isUpdate ? std::vector<uint32_t>() : objectsOutOfReach(*job.objects);
     if (missing.empty() && standIns.empty()) return;
     QabDocMarkReachable(job.objects, job.objects->trailer.info, [&](uint32_t number) {

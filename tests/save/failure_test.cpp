@@ -338,7 +338,7 @@ TEST(FailedSave, OnlyForADamagedObjectThatTheFileWouldLack) {
         Repair repair;
         QUErrorCode ofUpdate, ofFullSave;
     } cases[] = {{"", Repair::Refused, 0, 0},
-                 {tooDeep, Repair::Refused, error::NeedsRepair, error::NeedsRepair},
+                 {tooDeep, Repair::Refused, 0, error::NeedsRepair},
                  {"/PieceInfo 5 0 R", Repair::Refused, 0, error::NeedsRepair},
                  {"/PieceInfo 5 0 R", Repair::Allowed, 0, 0}};
     for (const auto& [pageEntries, repair, ofUpdate, ofFullSave] : cases) {
@@ -351,17 +351,29 @@ TEST(FailedSave, OnlyForADamagedObjectThatTheFileWouldLack) {
     }
 }
 
-TEST(FailedSave, NotForAPageThatARepairHasNotFound) {
-    FileBuilder file;
-    file.xrefStream(6, {file.add(1, "<</Type/Catalog/Pages 2 0 R>>"),
-                        file.add(2, "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>"),
-                        file.add(3, "<</Type/Page/Parent 2 0 R>>"),
-                        {4, 2, 5},
-                        file.add(5, stream("/Type/ObjStm/N 1/First 99", "too short"))});
-    const TestDoc doc(file.text, Repair::Allowed);
-    for (const uint16_t flags : {0, +QDSaveFull}) {
+TEST(FailedSave, NotForAPageThatARepairDoesNotFind) {
+    const FileBuilder::Row misplaced{4, 1, 20}, inBrokenStream{4, 2, 5};
+    const struct {
+        FileBuilder::Row row;
+        Repair repair;
+        QUErrorCode ofUpdate, ofFullSave;
+    } cases[] = {{misplaced, Repair::Refused, error::NeedsRepair, error::NeedsRepair},
+                 {misplaced, Repair::Allowed, 0, 0},
+                 {inBrokenStream, Repair::Refused, 0, error::NeedsRepair},
+                 {inBrokenStream, Repair::Allowed, 0, 0}};
+    for (const auto& [row, repair, ofUpdate, ofFullSave] : cases) {
+        SCOPED_TRACE(formatted("type %d, repair %d", row.type, int(repair)));
+        FileBuilder file;
+        file.add(4, "<</Type/Page/Parent 2 0 R>>");
+        file.xrefStream(6, {file.add(1, "<</Type/Catalog/Pages 2 0 R>>"),
+                            file.add(2, "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>"),
+                            file.add(3, "<</Type/Page/Parent 2 0 R>>"), row,
+                            file.add(5, stream("/Type/ObjStm/N 1/First 99", "too short"))});
+        const TestDoc doc(file.text, repair);
         setTitle(doc, "title");
-        EXPECT_EQ(attempt([&] { save(doc, "", flags); }), 0u) << flags;
+        EXPECT_EQ(attempt([&] { save(doc, "", 0); }), ofUpdate);
+        setTitle(doc, "title");
+        EXPECT_EQ(attempt([&] { save(doc, "", QDSaveFull); }), ofFullSave);
     }
 }
 

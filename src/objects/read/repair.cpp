@@ -191,6 +191,11 @@ void listMembers(QabDocRec& doc, const ScannedObjectStream& stream) {
     if (mayGrow) doc.file.objectCount = doc.entries.count();
 }
 
+bool isMisplaced(QabDocRec& doc, uint32_t number, const QabObjEntry& entry) {
+    const auto position = entry.kind == QabObjEntry::Kind::Plain ? scannedPosition(doc, number) : std::nullopt;
+    return position && position != entry.offset;
+}
+
 /// Whether the file has the object, but not as a value, or elsewhere than its row says.
 bool isOutOfReach(QabDocRec& doc, uint32_t number, const QabObjEntry& entry) {
     // Who opens a file for repair takes damaged objects as far as they can be read.
@@ -202,8 +207,7 @@ bool isOutOfReach(QabDocRec& doc, uint32_t number, const QabObjEntry& entry) {
         const bool isBroken = decoded == doc.file.objectStreams.end() || decoded->second.empty();
         return isBroken && doc.entries.findUsed(entry.container);
     }
-    const auto position = entry.kind == QabObjEntry::Kind::Plain ? scannedPosition(doc, number) : std::nullopt;
-    return position && position != entry.offset;
+    return isMisplaced(doc, number, entry);
 }
 
 }  // namespace
@@ -227,6 +231,14 @@ std::optional<uint32_t> scannedPosition(QabDocRec& doc, uint32_t number) {
 bool isOutOfReach(QabDocRec& doc, QabObj object) {
     const QabObjEntry* entry = entryOf(doc, object);
     return entry && isOutOfReach(doc, handle::number(object), *entry);
+}
+
+bool isFoundByRepair(QabDocRec& doc, QabObj object) {
+    const QabObjEntry* entry = entryOf(doc, object);
+    if (!entry || entry->body) return false;
+    if (!entry->inObjectStream()) return isMisplaced(doc, handle::number(object), *entry);
+    const QabObjEntry* container = doc.entries.findUsed(entry->container);
+    return container && !container->body && isMisplaced(doc, entry->container, *container);
 }
 
 std::vector<uint32_t> objectsOutOfReach(QabDocRec& doc) {

@@ -66,6 +66,8 @@ std::optional<uint32_t> scannedPosition(QabDocRec& doc, uint32_t number);
 bool isOutOfReach(QabDocRec& doc, QabObj object);
 /// The numbers of all such objects, for when everything is loaded.
 std::vector<uint32_t> objectsOutOfReach(QabDocRec& doc);
+/// Whether an object that could not be loaded is found when the file is opened for repair.
+bool isFoundByRepair(QabDocRec& doc, QabObj object);
 
 /// Adds the members of the object streams that the repair has met. An encrypted file needs its key first.
 void listScannedObjectStreams(QabDocRec& doc);
