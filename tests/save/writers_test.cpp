@@ -5,6 +5,7 @@
 #include "common/notification_log.h"
 #include "common/picture.h"
 #include "objects/document_record.h"
+#include "objects/object_text.h"
 #include "objects/sources.h"
 #include "save_fixture.h"
 
@@ -146,6 +147,21 @@ TEST(IncrementalSave, GivesNoNewObjectToReferencesThatTheFileLeavesOpen) {
     EXPECT_TRUE(passesCheck(doc.file().path()));
     EXPECT_EQ(run("qpdf --show-object=5 " + doc.file().path()).output, "<< /Dangling [ null ] >>\n");
     expectNoConfusion(TestDoc(readFile(doc.file().path()), Repair::Refused));
+}
+
+TEST(IncrementalSave, KeepsReferencesToWhatOnlyARepairFinds) {
+    FileBuilder file;
+    file.add(4, stream("", "0 0 9 9 re f"));
+    file.table({file.add(1, "<</Type/Catalog/Pages 2 0 R>>"),
+                file.add(2, "<</Type/Pages/Kids[3 0 R]/Count 1>>"),
+                file.add(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>"),
+                {4, 1, 20}});
+    const TestDoc doc(file.text, Repair::Refused);
+    QabDictPut(doc.obj(3), atom::Rotate, makeInt(90));
+    save(doc, "", 0);
+    const TestDoc repaired(readFile(doc.file().path()), Repair::Allowed);
+    EXPECT_EQ(getInt(repaired.obj(3), atom::Rotate), 90);
+    EXPECT_TRUE(isStream(get(repaired.obj(3), atom::Contents)));
 }
 
 TEST(IncrementalSave, CountsNoObjectsThatItLeavesOut) {

@@ -90,6 +90,13 @@ private:
 
     bool renumbers() const { return !numberMap_.empty(); }
 
+    /// An update keeps references to what could not be read of the file, which a repair may find.
+    bool isLeftOut(QabObj value) const {
+        if (!isNull(value)) return false;
+        const bool isUpdate = options_.encryption == CryptMode::Read;
+        return !isUpdate || !handle::isIndirect(value) || !QabObjIsValid(value) || LockedBody(value).body();
+    }
+
     void writeNumber(int64_t number) {
         std::array<char, 24> text;
         out_.write({text.data(), std::to_chars(text.begin(), text.end(), number).ptr});
@@ -128,7 +135,7 @@ private:
     void writeReference(QabObj object) {
         ObjectId id{handle::number(object), handle::generation(object)};
         if (renumbers()) id = {id.number < numberMap_.size() ? numberMap_[id.number] : 0, 0};
-        if (id.number == 0 || isNull(object)) return writeScalar(nullObj, /*separated=*/true);
+        if (id.number == 0 || isLeftOut(object)) return writeScalar(nullObj, /*separated=*/true);
         out_.write(" ");
         writeNumber(id.number);
         out_.write(" ");
@@ -159,7 +166,7 @@ private:
         const bool hasClearContents = cipher_ && isSignature(pairs);
         bool hasEmptyName = false;
         for (const auto& [key, value] : pairs) {
-            if (isNull(value)) continue;
+            if (isLeftOut(value)) continue;
             // The earlier pairs of repeated keys all have this name, which must not be repeated in turn.
             if (key == atom::Empty && std::exchange(hasEmptyName, true)) continue;
             writeName(key);
