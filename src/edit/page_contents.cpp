@@ -54,7 +54,7 @@ struct QDEPageContentRecord {
     std::vector<QDEFilterSpec> filters;
     uint32_t flags = 0;
     int32_t acquired = 0;
-    /// Nothing is lost with the content, unless a host has changed it again.
+    /// Nothing is lost with the content. False again for the next user after its release, who may change it.
     bool writtenBack = false;
     /// Elements are on other pages too, or stand for objects of which the document has a copy. So the page is read
     /// again for its next user, who changes only what the page shows.
@@ -104,7 +104,7 @@ public:
 
     void use(QDEPageContentRecord& record) {
         ++record.acquired;
-        record.cached = false;
+        if (std::exchange(record.cached, false)) record.writtenBack = false;
         record.lastUse = ++uses_;
     }
 

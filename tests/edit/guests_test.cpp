@@ -223,6 +223,24 @@ TEST(GuestElements, StayAsTheyWereWrittenWhenTheHostChangesThemForTheNextPage) {
     }
 }
 
+TEST(GuestElements, StayOnPagesThatWereWrittenBeforeTheyCame) {
+    const ElementPtr path = ElementPtr::adopt(static_cast<QDEElementRec*>(QDEPathCreate()));
+    const TestDoc doc(numberedPages(3));
+    const auto onEachPage = [&](const std::function<void(QDPage, QDEContent)>& action) {
+        for (int32_t number = 0; number < 3; ++number) {
+            const PagePtr page = doc.page(number);
+            action(page.get(), QDPageAcquireQDEContent(page.get()));
+            QDPageReleaseQDEContent(page.get());
+        }
+    };
+    onEachPage([](QDPage page, QDEContent) { ASSERT_TRUE(QDPageSetQDEContent(page)); });
+    onEachPage([&](QDPage, QDEContent content) { QDEContentAddElem(content, -1, path.get()); });
+    onEachPage([&](QDPage page, QDEContent content) {
+        EXPECT_EQ(QDEContentGetElem(content, 0), path.get());
+        ASSERT_TRUE(QDPageSetQDEContent(page));
+    });
+}
+
 TEST(GuestElements, StayOneObjectWithWhatIsInThem) {
     const auto form = QDEObjNew<QDEFormRec>();
     form->xobject = QDEWrapperCacheLookup<QDEXObjectRec>(
