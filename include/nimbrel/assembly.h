@@ -31,6 +31,8 @@ enum { QDAllPages = -3 };
  *   that they had. One that is of another kind, or a signature, gets a number behind its name instead, and so does a
  *   field or a group of fields whose name the document has for the other of the two. Their layers and their logical
  *   structure are added to the document's. Links to pages that stay behind lead nowhere.
+ * * Pages that come in one call share their pictures, and each further call brings its own; so insert many pages with
+ *   one call, and put a letterhead on them as one form.
  * * Left behind are page labels, attachments, output intents and the identifiers of structure elements; form fields
  *   that have no name; and, without QDInsertAll, the names of destinations, whose links then go straight to their
  *   pages.
