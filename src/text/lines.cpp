@@ -175,6 +175,11 @@ void readFromRight(std::span<QDWordRec> line, Arena& arena) {
         // Those of "Words Like These (WLT)" belong to the words, which are shown as they are written.
         const bool areSeen =
             hasSeenBrackets || areSeenBrackets(leftmost, rightmostBracket(std::span(word, nextFromRight)));
+        // A bracket that is a word by itself stays before what it opens.
+        if (!areSeen && std::ranges::all_of(word->characters, isOpening)) {
+            ++word;
+            continue;
+        }
         const auto end = withoutSigns(areSeen ? nextFromRight : std::find_if(word + 1, nextFromRight, hasOuterBracket));
         if (!areSeen) moveBracketsToFront(end[-1], *word, arena);
         turnRound({word, end});

@@ -160,12 +160,13 @@ TEST(WordFinding, ReadsSimpleFontsByNameAndByMap) {
 }
 
 TEST(WordFinding, ReadsLinesInTheDirectionOfMostOfTheirWords) {
-    expectWords({.fonts = font("R", "Courier", "/Encoding<</Differences[97/uni05D0/uni05D1/uni05D2]>>")},
+    expectWords({.fonts = font("R", "Courier", "/Encoding<</Differences[97/uni05D0/uni05D1/uni05D2/G40]>>")},
                 {
                     {"a number", show("/R 10 Tf(cc bb 12 34 aa)Tj"), "אא 12 34 בב גג\n"},
                     {"at the end of a sentence", show("/R 10 Tf(.12 bb ,aa)Tj 0 -12 Td(.c)Tj"), "אא, בב 12|.\nג.\n"},
                     {"brackets as written", show("/R 10 Tf(c \\)12\\( \\)b\\(a)Tj"), "א(|ב) (12|) ג\n"},
                     {"brackets around words", show("/R 10 Tf(cb c 7 \\)X Y\\( b a)Tj"), "א ב (X Y|) 7 ג בג\n"},
+                    {"a bracket that is named by its code", show("/R 10 Tf(c 12d b a)Tj"), "א ב (|12 ג\n"},
                     {"words with brackets", show("/R 10 Tf(cb X \\(YZ\\) \\)b\\( a)Tj"), "א (|ב) X (|YZ) בג\n"},
                     {"quoted words", show("/R 10 Tf(cb c \"X Y\" b a)Tj"), "א ב \"|X Y\" ג בג\n"},
                     {"brackets as seen", show("/R 10 Tf(\\(c b\\) \\(12\\) a)Tj"), "א (|12) (|ב ג)\n"},
