@@ -35,6 +35,12 @@ public:
         // place.
         std::ranges::move(oneByte_, std::back_inserter(longer_));
         std::ranges::stable_sort(longer_, {}, &ToUnicodeEntry::low);
+        // Some browsers list a ligature as U+0000 first, and then with its letters.
+        for (size_t i = longer_.size(); i-- > 1;) {
+            ToUnicodeEntry &first = longer_[i - 1], &second = longer_[i];
+            if (first.low == second.low && first.text == std::u16string(1, 0) && second.text.size() > 1)
+                std::swap(first, second);
+        }
         result_.setEntries(std::move(longer_));
     }
 

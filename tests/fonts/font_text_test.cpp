@@ -22,6 +22,8 @@ TEST(FontText, CodesBecomeUnicode) {
          "\1\2\3\x8E", "ﬁfibé"},
         {simpleWithToUnicode, "beginbfchar <01><0066006600690020> <02><F705> <03><0000> endbfchar", "\1\2\3A",
          "ffi \u0E48 A"},
+        {simpleWithToUnicode, "beginbfchar <01><0000> <01><0000> <02><0000> <02><0001> <01><00660066> endbfchar",
+         "\1A\2A", "ffA A"},
         {simpleWithToUnicode, "beginbfrange <01><05><D835DC00> <10><12>[<0041><00450301><0046>] endbfrange",
          "\1\5\x11\x12", "𝐀𝐄E\u0301F"},
         {simpleWithToUnicode, "beginbfrange <00><FF><0400> endbfrange beginbfchar <41><0058> endbfchar", "AB", "Xт"},
