@@ -54,8 +54,8 @@ std::u16string textOfGlyph(const QDFontRec& font, QUAtom glyph) {
 }
 
 std::u16string withSplitLigature(std::u16string text) {
-    if (text == u"\uFB01") return u"fi";
-    return text == u"\uFB02" ? u"fl" : text;
+    constexpr const char16_t* letters[] = {u"ff", u"fi", u"fl", u"ffi", u"ffl"};  // From U+FB00 on.
+    return text.size() == 1 && isWithin(text[0], 0xFB00, 0xFB04) ? letters[text[0] - 0xFB00] : text;
 }
 
 GlyphText withCJKMark(GlyphText glyph, char16_t unit) {

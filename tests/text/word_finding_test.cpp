@@ -202,10 +202,12 @@ TEST(WordFinding, ReadsCompositeFonts) {
                   compositeFont("P", "Japan1", "/Encoding/90pv-RKSJ-H"),
          .extra = {toUnicode("<0000><FFFF>",
                              "<0001><0061> <0002><FB01> <0003><0020> <0004><FEFB> <0005><FEB3> "
-                             "<0006><0031> <0007><0032> <0008><F0B7>"),
+                             "<0006><0031> <0007><0032> <0008><F0B7> "
+                             "<0009><FB00> <000A><FB02> <000B><FB03> <000C><FB04>"),
                    stream("", "/Identity-H usecmap")}},
         {
             {"a map", show("/I 10 Tf[<0001 0002 0003 0001>-400<0001>]TJ"), "afi a a\n"},
+            {"ligatures", show("/I 10 Tf<0009 0001 000A 0001 000B 0001 000C>Tj"), "ffaflaffiaffl\n"},
             {"an unmapped code", show("/I 10 Tf<0001 0102>Tj"), "a|\U00100102\n"},
             {"Arabic forms", show("/I 10 Tf<0004 0005>Tj"), "\u0633\u0644\u0627\n"},
             {"Shift-JIS", show("/J 10 Tf[<4142 93FA>-300<967B>]TJ"), "AB|日|本\n"},
