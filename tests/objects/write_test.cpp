@@ -120,6 +120,9 @@ TEST(SaveToFile, MovesTheDocumentToAFileThatQpdfAccepts) {
     QabDictPut(pdf.obj(1), atom::Metadata, metadata);
     setMetadataNumber(pdf.doc(), QabObjGetID(metadata));
     const QabObj box = get(pdf.obj(3), atom::MediaBox);
+    std::vector<QabObj> dropped(200);
+    for (QabObj& each : dropped) each = makeIndirectDict(pdf.doc());
+    std::ranges::for_each(dropped, QabObjDestroy);
 
     const QabDocSaveParams params{sizeof params, "%PDF-"};
     QabDocSaveToFile(pdf.doc(), file.get(), 0, &params);

@@ -45,7 +45,8 @@ std::vector<std::pair<uint32_t, uint32_t>> listedNumbers(uint32_t count,
     constexpr uint32_t longRun = 100;
     std::vector<std::pair<uint32_t, uint32_t>> listed;
     for (uint32_t first = 0, end = 0; first < count; first = end) {
-        for (end = first + 1; end < count && isFree(end);) ++end;
+        // The last number is always listed: the size of a file is one more than that.
+        for (end = first + 1; end + 1 < count && isFree(end);) ++end;
         const uint32_t listedEnd = end - first > longRun ? first + 1 : end;
         if (!listed.empty() && listed.back().second == first)
             listed.back().second = listedEnd;
