@@ -99,10 +99,15 @@ TEST(Xref, MisnumberedFirstRowsAreMendedOnlyInTheFirstSection) {
               "two");
 
     const std::string unusualHead = replaced(replaced(file, "xref\n0 3", "xref\n1 3"), "65535 f", "00000 f");
-    FileBuilder updated(unusualHead);
-    updated.table({updated.add(2, "(new)")});
-    EXPECT_EQ(asString(OpenedPdf(unusualHead).obj(1)), "one");
-    EXPECT_EQ(asString(OpenedPdf(updated.text).obj(1)), "one");
+    const std::string withoutHead =
+        replaced(replaced(file, "xref\n0 3\n0000000000 65535 f \n", "xref\n1 2\n"), "Size 3", "Size 2");
+    const std::string headInUse = replaced(unusualHead, "0000000000 00000 f", "0000000001 00000 n");
+    for (const std::string& each : {unusualHead, headInUse, withoutHead}) {
+        FileBuilder updated(each);
+        updated.table({updated.add(2, "(new)")});
+        EXPECT_EQ(asString(OpenedPdf(each).obj(1)), "one");
+        EXPECT_EQ(asString(OpenedPdf(updated.text).obj(1)), "one");
+    }
 
     FileBuilder update(file);
     const size_t offset = update.add(2, "(new)").second;

@@ -10,6 +10,9 @@ namespace {
 
 constexpr PdfVersion firstVersionWithXrefStreams{1, 5};
 
+/// The header comes before the first object.
+constexpr uint32_t leastOffset = std::string_view("%PDF-1.0").size();
+
 enum StreamRowType : uint32_t { FreeRow = 0, PlainRow = 1, CompressedRow = 2 };
 
 using FieldWidths = std::array<uint32_t, 3>;
@@ -123,13 +126,6 @@ private:
         for (const RevisionRecord& record : file.revisions) noteRevision(*file.infoNumber, record);
     }
 
-    /// Some writers start the only subsection of a file at 1 although its first row is that of object 0.
-    static void mendNumbering(XrefSection& table) {
-        if (table.subsections.size() == 1 && !table.offsetAt(atom::Prev) &&
-            table.offsetAt(atom::Size) == table.subsections[0].count)
-            table.subsections[0].first = 0;
-    }
-
     void keepTrailer(const XrefSection& newest) {
         readWrapperOffset(doc_, newest);
         const auto take = [&](QUAtom key) {
@@ -141,10 +137,9 @@ private:
         if (newest.stream) doc_.version = std::max(doc_.version, firstVersionWithXrefStreams);
     }
 
-    void readRows(XrefSection& section, uint32_t offset) {
+    void readRows(const XrefSection& section, uint32_t offset) {
         if (section.stream) return QabXrefReadStreams(section, offset, /*freeRowsHide=*/true);
 
-        mendNumbering(section);
         if (section.offsetAt(atom::Prev)) doc_.entries.growTo(section.offsetAt(atom::Size).value_or(0));
         // The stream of a hybrid file defines objects that its table shows as free to older readers.
         const std::vector<uint32_t> freeNumbers = QabXrefReadTables(section);
@@ -165,7 +160,7 @@ private:
             doc_.reader.seek(subsection.position);
             for (uint32_t i = 0; i < subsection.count; ++i) {
                 const XrefRow row = readXrefRow(doc_.reader);
-                if (i == 0 && isMisplacedHeadOfFreeList(table, subsection, row)) subsection.first = 0;
+                if (i == 0 && startsWithObject0(table, subsection, row)) subsection.first = 0;
                 if (row.type == XrefRow::InUse) enterPlain(subsection.first + i, row.offset, row.generation);
                 if (row.type == XrefRow::Free) freeNumbers.push_back(subsection.first + i);
             }
@@ -175,11 +170,14 @@ private:
         return freeNumbers;
     }
 
-    static bool isMisplacedHeadOfFreeList(const XrefSection& table, const XrefSubsection& subsection,
-                                          const XrefRow& row) {
-        return subsection.first == 1 && subsection.count > 1 && subsection.position == table.subsections[0].position &&
-               row.type == XrefRow::Free && row.offset == 0 && row.generation == UINT16_MAX &&
-               !table.offsetAt(atom::Prev);
+    /// Some writers start the table of a file at 1 although its first row is that of object 0, which is never in use.
+    /// Others leave out that row, and may state a Size that is too small by one.
+    static bool startsWithObject0(const XrefSection& table, const XrefSubsection& subsection, const XrefRow& row) {
+        if (subsection.position != table.subsections[0].position || table.offsetAt(atom::Prev)) return false;
+        if (table.subsections.size() == 1 && table.offsetAt(atom::Size) == subsection.count)
+            return row.type != XrefRow::InUse || row.offset < leastOffset;
+        return subsection.first == 1 && subsection.count > 1 && row.type == XrefRow::Free && row.offset == 0 &&
+               row.generation == UINT16_MAX;
     }
 
     void QabXrefReadStreams(const XrefSection& section, uint32_t offset, bool freeRowsHide) {
