@@ -71,6 +71,14 @@ bool QabObjIsValid(QabObj object) {
     return state.entry || state.slot;
 }
 
+bool isNothing(QabObj value) {
+    if (!isNull(value)) return false;
+    if (!handle::isIndirect(value) || !QabObjIsValid(value)) return true;
+    // What could not be read a moment ago may be there now.
+    const LockedBody locked(value);
+    return locked.body() && kindOf(*locked.body()) == QabNull;
+}
+
 bool QabObjBelongsToDoc(QabDoc doc, QabObj object) {
     return handle::isDirectScalar(object) || documentOf(object) == doc;
 }

@@ -11,6 +11,10 @@ namespace nimbrel {
 /// Whether the handle is a direct scalar or names an object that exists. Nothing is loaded.
 bool QabObjIsValid(QabObj object);
 
+/// Whether a dictionary says the same without an entry of that value. What could not be read of the file may still be
+/// something, which a repair finds.
+bool isNothing(QabObj value);
+
 /// True for a direct scalar and for the objects of `doc`.
 bool QabObjBelongsToDoc(QabDoc doc, QabObj object);
 

@@ -5,6 +5,7 @@
 
 #include "objects/change_count.h"
 #include "objects/copy.h"
+#include "objects/marks.h"
 #include "objects/streams/stream.h"
 
 namespace nimbrel {
@@ -95,7 +96,8 @@ bool ContentComparison::entriesEqual(QabObj a, QabObj b, int level) {
 std::vector<DictPair> significantPairs(QabObj dict, int level) {
     std::vector<DictPair> pairs = pairsOf(dict);
     std::erase_if(pairs, [&](const DictPair& pair) {
-        return (level == 0 && pair.key == atom::Name) || (pair.key == atom::Length && isStream(dict));
+        return (level == 0 && pair.key == atom::Name) || (pair.key == atom::Length && isStream(dict)) ||
+               isNothing(pair.value);
     });
     return pairs;
 }

@@ -51,7 +51,7 @@ private:
 };
 
 /// The entries of a dictionary or stream by which it is compared: not what it is called among the resources, if it
-/// stands at level 0, nor the length of its data, which encryption changes.
+/// stands at level 0, nor the length of its data, which encryption changes, nor an entry that leads to nothing.
 std::vector<DictPair> significantPairs(QabObj dict, int level);
 
 /// How the data of a stream are read for a comparison. An image codec is too slow to run just for that.

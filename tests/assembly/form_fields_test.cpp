@@ -281,7 +281,7 @@ TEST(InsertedFields, KeepTheirFontsWhereAnotherHasTheName) {
     };
     const TestDoc doc(withFonts("/F1<</BaseFont/A>>/F2<</BaseFont/B>>", {"/FT/Tx/T(a)"}));
     const TestDoc source(
-        withFonts("/F1<</BaseFont/C>>/F2<</BaseFont/B>>/F3<</BaseFont/D>>",
+        withFonts("/F1<</BaseFont/C>>/F2<</BaseFont/B>>/F3<</BaseFont/D/ToUnicode 99 0 R>>",
                   {"/FT/Tx/T(a)", "/FT/Tx/T(b)/DA(/F1 cs/F2 8 Tf/F1 7 Tf 0 g)", "/FT/Tx/T(c)/DA(\\()"}));
     append(doc, source);
     append(doc, source);

@@ -90,11 +90,10 @@ private:
 
     bool renumbers() const { return !numberMap_.empty(); }
 
-    /// An update keeps references to what could not be read of the file, which a repair may find.
+    /// An update keeps references to what could not be read.
     bool isLeftOut(QabObj value) const {
-        if (!isNull(value)) return false;
         const bool isUpdate = options_.encryption == CryptMode::Read;
-        return !isUpdate || !handle::isIndirect(value) || !QabObjIsValid(value) || LockedBody(value).body();
+        return isUpdate ? isNothing(value) : isNull(value);
     }
 
     void writeNumber(int64_t number) {
