@@ -36,8 +36,9 @@ enum { QDAllPages = -3 };
  * * Left behind are page labels, attachments, output intents and the identifiers of structure elements; form fields
  *   that have no name; and, without QDInsertAll, the names of destinations, whose links then go straight to their
  *   pages.
- * * Raises QUErrBadParameter for pages that do not exist, and QUErrNotPermitted when the security of either document
- *   forbids it. Later errors leave the document usable, with the pages in it or not.
+ * * Raises QUErrBadParameter for pages that do not exist, QUErrNotPermitted when the security of either document
+ *   forbids it, and QUErrNeedsRepair when only a repair finds the contents or pictures of a page, or the document
+ *   properties that the source's would replace. Later errors leave the document usable, with the pages in it or not.
  * * When `cancel` answers true, no pages are inserted, but the form fields and threads that were merged stay. Nothing
  *   is raised. */
 
@@ -61,9 +62,9 @@ NIMBREL_API void QDDocInsertPagesExt2(QDDoc doc, int32_t after, QDDoc source, co
  *  pages of `source`, which may be the same document. They stay the same pages, with their annotations and all that
  *  refers to them. Only the forms and images of the old contents leave the logical structure. `unused` has no effect.
  *
- *  Raises QUErrNotPermitted unless pages of `doc` may be changed and `source` is open with its owner's rights, and
- *  QUErrBadParameter for pages that do not exist. When `cancel` answers true, or after an error, some pages are
- *  replaced and the others are as they were. */
+ *  Raises QUErrNotPermitted unless pages of `doc` may be changed and `source` is open with its owner's rights,
+ *  QUErrBadParameter for pages that do not exist, and QUErrNeedsRepair as QDDocInsertPages does. When `cancel` answers
+ *  true, or after an error, some pages are replaced and the others are as they were. */
 NIMBREL_API void QDDocReplacePages(QDDoc doc, int32_t first, QDDoc source, int32_t sourceFirst, int32_t count,
                                    int32_t unused, const QDProgressMonitor* monitor, void* monitorData,
                                    QDCancelProc cancel, void* cancelData);

@@ -162,7 +162,8 @@ NIMBREL_API void QDDocDoAutoSaveRecovery(QDDoc doc, QUPathName path, QUBool keep
  *  returns its length. A missing entry is an empty one. */
 NIMBREL_API int32_t QDDocGetInfo(QDDoc doc, const char* key, char* buffer, int32_t size);
 
-/** Stores a text string under `key` in the Info dictionary. A null value is the empty text. */
+/** Stores a text string under `key` in the Info dictionary. A null value is the empty text. Raises QUErrNeedsRepair
+ *  when only a repair finds that dictionary. */
 NIMBREL_API void QDDocSetInfo(QDDoc doc, const char* key, const char* value, int32_t length);
 
 /** Copies element 0 or 1 of the file identifier and returns the bytes copied, or without a buffer its length. Returns 0

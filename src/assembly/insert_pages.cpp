@@ -15,6 +15,8 @@
 #include "assembly/page_copies.h"
 #include "document/damaged_file.h"
 #include "document/document.h"
+#include "document/info.h"
+#include "document/pages/lost_pages.h"
 #include "document/progress.h"
 #include "document/remote.h"
 #include "document/resources/resource_copies.h"
@@ -50,11 +52,14 @@ bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const C
     const auto fetch = [&] {
         fetchWhole(insertion.source);
         requireSoundFile(insertion.source);
+        VisitedSet checked;
+        for (const int32_t number : numbers) requireInReach(insertion.source, number, checked);
         QDDocStopRemoteBrowse(insertion.destination);
     };
     if (!runUnlessStopped(host.cancel, host.cancelData, fetch)) return false;
+    const bool bringsInfo = insertion.has(QDInsertAll) || QDDocGetNumPages(insertion.destination) == 0;
+    if (bringsInfo) requireInfoInReach(insertion.destination);
     const Progress progress(host.monitor, host.monitorData, int32_t(numbers.size()), Progress::End::AsItStands);
-    const bool isFirst = QDDocGetNumPages(insertion.destination) == 0;
     auto& formIndex = rememberedBy<FormIndex>(insertion.destination);
     formIndex.open();
 
@@ -75,7 +80,7 @@ bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const C
     QDDocMergeStructTree(insertion);
     bringScripts(insertion);
     closeLinks(insertion, insertion.has(QDInsertAll) ? mergeNamedDestinations(insertion) : MergedNames());
-    if (insertion.has(QDInsertAll) || isFirst) mergeInfo(insertion);
+    if (bringsInfo) mergeInfo(insertion);
     losses.check();
     resources.keep();
     formIndex.keep();

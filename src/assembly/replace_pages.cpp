@@ -6,6 +6,7 @@
 #include "document/damaged_file.h"
 #include "document/document.h"
 #include "document/pages/inherited.h"
+#include "document/pages/lost_pages.h"
 #include "document/pages/page.h"
 #include "document/progress.h"
 #include "document/remote.h"
@@ -133,6 +134,9 @@ void QDDocReplacePages(QDDoc doc, int32_t first, QDDoc source, int32_t sourceFir
                          const auto fetch = [&] {
                              fetchWhole(source);
                              requireSoundFile(source);
+                             VisitedSet checked;
+                             for (int32_t number = sourceFirst; number <= sourceLast; ++number)
+                                 requireInReach(source, number, checked);
                              QDDocStopRemoteBrowse(doc);
                          };
                          if (!runUnlessStopped(cancel, cancelData, fetch)) return;

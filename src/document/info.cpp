@@ -5,6 +5,8 @@
 
 #include "ciphers/md5.h"
 #include "document/document.h"
+#include "objects/document_record.h"
+#include "objects/read/xref.h"
 #include "platform/system.h"
 #include "support/atoms.h"
 #include "support/bytes.h"
@@ -13,7 +15,13 @@
 
 namespace nimbrel {
 
+void requireInfoInReach(QDDoc doc) {
+    const QabObj info = existingInfoDict(doc);
+    require(!isNull(info) || !isFoundByRepair(*doc->objects, info), error::NeedsRepair);
+}
+
 QabObj obtainInfoDict(QDDoc doc) {
+    requireInfoInReach(doc);
     if (!isDict(existingInfoDict(doc))) QabDocSetInfoDict(doc->objects, makeIndirectDict(doc->objects));
     return existingInfoDict(doc);
 }

@@ -7,7 +7,10 @@
 
 namespace nimbrel {
 
-/// The trailer's Info dictionary, which is made when there is none.
+/// Fails if a repair finds an Info dictionary that could not be read. A new one would replace it.
+void requireInfoInReach(QDDoc doc);
+
+/// The trailer's Info dictionary, which is made when there is none. Fails like requireInfoInReach.
 QabObj obtainInfoDict(QDDoc doc);
 
 /// Unlike QabDocGetInfoDict, this makes none: the result may be any object.

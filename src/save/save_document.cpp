@@ -110,7 +110,7 @@ void requireWholeContent(const SaveJob& job) {
     if (const auto* pages = job.doc->attachments.find<LostPages>())
         for (const auto& [standIn, lost] : pages->standIns)
             if (isUpdate ? isFoundByRepair(*job.objects, lost) : isOutOfReach(*job.objects, lost))
-                standIns.insert(QabObjGetID(standIn));
+                standIns.insert(QabObjGetID(standIn.object()));
     const auto missing = isUpdate ? std::vector<uint32_t>() : objectsOutOfReach(*job.objects);
     if (missing.empty() && standIns.empty()) return;
     QabDocMarkReachable(job.objects, job.objects->trailer.info, [&](uint32_t number) {

@@ -360,6 +360,51 @@ TEST(InsertPages, ADamagedAnnotationLeavesTheDocumentUsable) {
     EXPECT_EQ(numbersShown(doc), "1 1 ");
 }
 
+TEST(InsertPages, NeverComeBlankWhenARepairFindsWhatTheyShow) {
+    const Objects objects = {"<</Type/Catalog/Pages 2 0 R>>",
+                             "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 3/MediaBox[0 0 9 9]>>",
+                             "<</Type/Page/Parent 2 0 R/Contents[5 0 R 6 0 R]/Resources 7 0 R>>",
+                             "<</Type/Pages/Parent 2 0 R/Kids[8 0 R 9 0 R]/Count 2/Resources<</XObject 10 0 R>>>>",
+                             stream("", "q"),
+                             stream("", "Q"),
+                             "<<>>",
+                             "<</Type/Page/Parent 4 0 R>>",
+                             "<</Type/Page/Parent 4 0 R/PieceInfo 12 0 R>>",
+                             "<</I 11 0 R>>",
+                             stream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "g"),
+                             "<<>>"};
+    const auto replace = [](QDDoc doc, QDDoc source, int32_t page) {
+        QDDocReplacePages(doc, 0, source, page, 1, 0, nullptr, nullptr, nullptr, nullptr);
+    };
+    // The numbers of the pages that lack the object.
+    for (const auto& [number, pages] : std::initializer_list<std::pair<size_t, std::string>>{
+             {3, "0"}, {5, "0"}, {6, "0"}, {7, "0"}, {8, "1"}, {9, "2"}, {10, "12"}, {11, "12"}, {12, ""}}) {
+        const std::string file = withWrongRow(buildPdf(objects), number);
+        for (const Repair repair : {Repair::Refused, Repair::Allowed}) {
+            const TestDoc source(file, repair), doc(numberedPages(1));
+            for (int32_t page = 0; page < 3; ++page) {
+                SCOPED_TRACE(formatted("object %zu, page %d, repair %d", number, page, int(repair)));
+                const bool isLost = repair == Repair::Refused && pages.find(char('0' + page)) != pages.npos;
+                const uint32_t objectCount = QabDocGetObjCount(doc.objects());
+                EXPECT_EQ(attempt([&] { insert(doc, 0, source, page, 1); }), isLost ? error::NeedsRepair : 0);
+                EXPECT_EQ(attempt([&] { replace(doc, source, page); }), isLost ? error::NeedsRepair : 0);
+                if (isLost) {
+                    EXPECT_EQ(QabDocGetObjCount(doc.objects()), objectCount);
+                }
+            }
+        }
+    }
+
+    // Nor do they replace what the document says of itself.
+    Objects target = numberedPages(1);
+    target.push_back("<</Title(Target)>>");
+    const TestDoc source(objects), doc(withWrongRow(buildPdf(target, "/Root 1 0 R/Info 5 0 R"), 5), Repair::Refused);
+    EXPECT_RAISES(error::NeedsRepair, insert(doc, 0, source, 0, 1, QDInsertAll));
+    EXPECT_EQ(QDDocGetNumPages(doc), 1);
+    insert(doc, 0, source);
+    EXPECT_EQ(QDDocGetNumPages(doc), 4);
+}
+
 TEST(InsertPages, BringThreadsAndInformation) {
     Objects objects = numberedPages(1, "/Threads[5 0 R]");
     objects[2].insert(2, "/B[6 0 R]");

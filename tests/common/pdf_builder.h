@@ -32,6 +32,11 @@ inline std::string buildPdf(const Objects& objects, std::string_view trailer = "
            std::string(trailer) + formatted(">>\nstartxref\n%zu\n%%%%EOF\n", file.size());
 }
 
+/// The file with a cross-reference row that leads elsewhere, so that only a repair finds the object.
+inline std::string withWrongRow(std::string file, size_t number) {
+    return file.replace(file.find("0000000000 65535 f") + 20 * number, 10, "0000000020");
+}
+
 /// The objects of a one-page document: 1 catalog, 2 page tree, 3 page, 4 contents, and `extra` from 5 on.
 inline Objects onePage(std::string_view contents, std::string_view resources = "", const Objects& extra = {},
                        std::string_view pageEntries = "/MediaBox[0 0 100 100]", std::string_view catalogEntries = "") {

@@ -33,6 +33,15 @@ TEST(Info, IsCutToTheBufferAndWrittenOnlyWhenItDiffers) {
     EXPECT_EQ(getString(doc.obj(5), atom::Title), "");
 }
 
+TEST(Info, IsNotReplacedWhenARepairFindsIt) {
+    const std::string file = buildPdf(onePage("", "", {"<</Author(Ada)>>"}), "/Root 1 0 R/Info 5 0 R");
+    const TestDoc damaged(withWrongRow(file, 5), Repair::Refused), repaired(withWrongRow(file, 5), Repair::Allowed);
+    EXPECT_RAISES(error::NeedsRepair, QDDocSetInfo(damaged, "Title", "New", 3));
+    EXPECT_RAISES(error::NeedsRepair, QDDocSetTrapped(damaged, atom::True));
+    QDDocSetInfo(repaired, "Title", "New", 3);
+    EXPECT_EQ(QDDocGetInfo(repaired, "Author", nullptr, 0), 3);
+}
+
 std::string packetAfterSetting(QDDoc doc, const char* key) {
     QDDocSetInfo(doc, key, "Value", 5);
     return utf8Of(TextPtr(QDDocGetXAPMetadata(doc)).get());

@@ -2,8 +2,9 @@
 
 #include <nimbrel/types.h>
 
-#include <utility>
-#include <vector>
+#include <unordered_map>
+
+#include "objects/access.h"
 
 namespace nimbrel {
 
@@ -11,7 +12,11 @@ namespace nimbrel {
 /// a blank page or, for one that the tree does not count, the root. As long as that is there, a save without the kid
 /// would lose it.
 struct LostPages {
-    std::vector<std::pair<QabObj, QabObj>> standIns;
+    std::unordered_multimap<ObjKey, QabObj> standIns;
 };
+
+/// Fails if a repair finds a page, or contents or pictures of it, that could not be read. What is made of the page
+/// would be blank. What `checked` has is left out.
+void requireInReach(QDDoc doc, int32_t page, VisitedSet& checked);
 
 }  // namespace nimbrel

@@ -174,8 +174,7 @@ void replaceStrayKids(QDDoc doc, QabObj root, int64_t pageCount) {
         const bool isCounted = pageCount-- > 0;
         const QabObj standIn = isCounted ? QDPageTreeMakeBlankPage(doc->objects, root) : root;
         // Who opens a file for repair goes on without what that does not find.
-        if (!doc->objects->repairAllowed)
-            doc->attachments.obtain<LostPages>().standIns.emplace_back(standIn, found[index]);
+        if (!doc->objects->repairAllowed) doc->attachments.obtain<LostPages>().standIns.emplace(standIn, found[index]);
         if (isCounted)
             QabArrayPut(kids, index, standIn);
         else

@@ -234,6 +234,7 @@ bool isOutOfReach(QabDocRec& doc, QabObj object) {
 }
 
 bool isFoundByRepair(QabDocRec& doc, QabObj object) {
+    const DocLock lock(doc.lock);
     const QabObjEntry* entry = entryOf(doc, object);
     if (!entry || entry->body) return false;
     if (!entry->inObjectStream()) return isMisplaced(doc, handle::number(object), *entry);
