@@ -60,6 +60,7 @@ using namespace nimbrel;
 void QDDocCopyToFile(QDDoc doc, const QDDocCopyParams* params) {
     guarded([&] {
         require(QDDocIsRegistered(doc) && params);
+        const DocPtr open = keepOpen(doc);
         const bool differsFromFile =
             QDDocGetFlags(doc) & (QDDocFlagChanged | uint32_t(QDDocFlagCreatedNew)) || securityChanges(doc);
         if (params->flags != 0 && differsFromFile)

@@ -231,6 +231,13 @@ TEST(CopyToFile, CopiesBytesOrSavesChanges) {
     params.flags = 0;
     params.path = doc.file().pathName();
     EXPECT_RAISES(error::CannotWrite, QDDocCopyToFile(doc, &params));
+
+    const QDProgressMonitor closing{.size = sizeof closing, .begin = [](void* copied) { QDDocClose(QDDoc(copied)); }};
+    params.monitor = &closing;
+    params.path = path.get();
+    QDDocCopyToFile(doc, &params);
+    EXPECT_FALSE(QDDocIsRegistered(doc));
+    EXPECT_EQ(readFile(copy), readFile(doc.file().path()));
 }
 
 TEST(Save, MovesACreatedDocumentOutOfItsTemporaryFile) {
