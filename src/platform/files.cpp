@@ -92,13 +92,14 @@ void copyPermissions(const std::string& from, const std::string& to) {
     ::chmod(to.c_str(), status.st_mode & ACCESSPERMS);
 }
 
-/// Makes a change of names last through a crash.
-void syncFolderOf(const std::string& path) {
+/// Makes a change of names last through a crash. Without the memory for that, the change is still made.
+void syncFolderOf(const std::string& path) try {
     const std::string folder = path.substr(0, path.size() - nameOf(path).size());
     const int descriptor = ::open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (descriptor < 0) return;
     ::fsync(descriptor);
     ::close(descriptor);
+} catch (const std::bad_alloc&) {
 }
 
 int moveAcrossDevices(const std::string& from, const std::string& to) {

@@ -63,7 +63,7 @@ void moveToSavedFile(const SaveJob& job, Rebinding& rebinding, SavedFile saved, 
     job.draft->adopt();
     emptyAutoSave(objects);
     QDDisplayListCachePurgeDoc(&objects);
-    if (!numberMap.empty()) dropCachedRecords(doc);
+    if (!numberMap.empty()) require(attempt([&] { dropCachedRecords(doc); }) == 0, error::AfterSave);
 
     const bool isTemporary = objects.flags & QDDocFlagDeleteOnClose;
     const bool leavesTemporary =

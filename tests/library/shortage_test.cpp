@@ -438,5 +438,17 @@ TEST(Shortage, OfMemoryLosesNoFileThatASaveWritesOver) {
     });
 }
 
+TEST(Shortage, OfMemoryHidesNoSaveThatIsInPlace) {
+    lackEachBlock([&](const ShortCall& callShort) {
+        const TestFile file(buildPdf(numberedPages(1)));
+        const std::string before = readFile(file.path());
+        const DocPtr doc = open(file);
+        drawPage(doc.get());
+        const QUErrorCode failure =
+            callShort([&] { QDDocSave(doc.get(), QDSaveFull | QDSaveLinearized, nullptr, nullptr, nullptr, nullptr); });
+        ASSERT_EQ(readFile(file.path()) != before, failure == 0 || failure == error::AfterSave) << failure;
+    });
+}
+
 }  // namespace
 }  // namespace nimbrel::test

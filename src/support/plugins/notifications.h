@@ -13,7 +13,8 @@ template <class Will, class Change, class Did>
 void runAnnounced(Will will, Change change, Did did) {
     will();
     QUErrorCode failure = attempt(change);
-    if (failure != 0 && failure != error::UserStop && isBound(callBounds.lost)) failure = callBounds.lost;
+    if (failure != 0 && failure != error::UserStop && failure != error::AfterSave && isBound(callBounds.lost))
+        failure = callBounds.lost;
     const Uninterrupted report;
     const QUErrorCode failureToTell = attempt([&] { did(failure); });
     raiseIf(failure ? failure : failureToTell);
