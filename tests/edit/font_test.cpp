@@ -152,7 +152,7 @@ TEST(InstalledFonts, ShowTextInOtherPrograms) {
          "\x80"
          "a",
          "Type 1C           WinAnsi          yes yes no"},
-        {"StandardSymbolsPS", "WinAnsiEncoding", QDEFontEmbed | QDEFontSubset, u"\u03B1\u03B2", "ab",
+        {"StandardSymbolsPS", "WinAnsiEncoding", QDEFontEmbed | QDEFontSubset, u"\u03B1\u2190\u221D", "a\xAC\xB5",
          "Type 1C           Custom           yes yes no"},
         {"D050000L", "WinAnsiEncoding", QDEFontEmbed | QDEFontSubset, u"\u2741\u2742", "ab",
          "Type 1C           Custom           yes yes yes"},
@@ -260,6 +260,12 @@ TEST(InstalledFonts, HaveTheEncodingThatSuitsThem) {
         EXPECT_EQ(widths['a'], mu);
         EXPECT_EQ(widths['b'], euro);
     }
+
+    const Object symbols(QDEFontCreateFromSysFont(findFont("StandardSymbolsPS"), 0));
+    int16_t widths[256];
+    QDEFontGetWidths(symbols.get(), widths);
+    EXPECT_EQ(widths[0xAC], 987) << "an arrow is at this code of the font";
+    EXPECT_EQ(widths[0x95], 460) << "nothing is, so that the encoding's bullet shows";
 }
 
 TEST(InstalledFonts, RefuseAnEncodingOfAnotherCollection) {

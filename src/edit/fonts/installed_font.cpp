@@ -110,13 +110,14 @@ void describeSimple(QabDoc doc, QabObj font, const Recipe& recipe, QabObj descri
     const YTFSysFontEntry& entry = *recipe.sysFont.entry;
     const auto face = SfntFace::open(entry.path, entry.faceIndex);
     const uint16_t missing = charactersOf(entry).widthsByWinAnsi[0];
-    for (const uint16_t glyph : glyphsOf(recipe.sysFont, recipe.encoding))
+    const auto glyphs = glyphsOf(recipe.sysFont, recipe.encoding);
+    for (const uint16_t glyph : glyphs)
         append(widths, makeInt(face && glyph ? face->widthInThousandths(glyph) : missing));
     QabDictPut(font, atom::FirstChar, makeInt(0));
     QabDictPut(font, atom::LastChar, makeInt(255));
     QabDictPut(font, atom::Widths, widths);
     QabDictPut(font, atom::FontDescriptor, descriptor);
-    const auto encoding = encodingInProgram(recipe.sysFont, recipe.encoding);
+    const auto encoding = encodingInProgram(recipe.sysFont, recipe.encoding, glyphs);
     if (const QabObj entry = QDSysEncodingToEncodingObj(doc, *encoding); !isNull(entry))
         QabDictPut(font, atom::Encoding, entry);
     if (const std::vector<CodeText> dingbats = dingbatsOf(encoding->glyphNames()); !dingbats.empty())

@@ -12,8 +12,9 @@ QabObj QDEFontBuildFontDescriptor(QabDoc doc, const QDEFontAttrs& attrs);
 /// The glyphs that the codes of a simple font show.
 std::array<uint16_t, 256> glyphsOf(const QDSysFontRec& font, const QDSysEncodingRec& encoding);
 
-/// The encoding in the names of the system font's own program.
-Ref<QDSysEncodingRec> encodingInProgram(const QDSysFontRec& font, QDSysEncodingRec& encoding);
+/// The encoding in the names that the system font's own program has for the glyphs of the codes.
+Ref<QDSysEncodingRec> encodingInProgram(const QDSysFontRec& font, QDSysEncodingRec& encoding,
+                                        const std::array<uint16_t, 256>& glyphs);
 
 /// The whole program of a system font, or a subset that shows `codes`. One that only CID fonts can use is always cut
 /// down to the glyphs of the encoding.

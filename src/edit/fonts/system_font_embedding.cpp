@@ -50,6 +50,12 @@ void completeWidths(QabObj fontDict, const QDFontRec& font) {
     QabDictPut(fontDict, atom::Widths, widths);
 }
 
+/// Whether readers know the base encoding in such a font. They take any other for WinAnsiEncoding.
+bool isBaseFor(const QDSysFontRec& font, QUAtom base) {
+    if (base == QUAtomNull || base == atom::WinAnsiEncoding || base == atom::MacRomanEncoding) return true;
+    return font.hasCFF() && (base == atom::StandardEncoding || base == atom::MacExpertEncoding);
+}
+
 /// Gives a simple font the whole program of a system font. Its codes go on to show the same.
 void embedWhole(QabObj fontDict, const QDSysFontRec& installed) {
     const NewBundle made(fontDict);
@@ -58,7 +64,12 @@ void embedWhole(QabObj fontDict, const QDSysFontRec& installed) {
     const bool symbolic = font.flags & QDFontSymbolic;
     Ref<QDSysEncodingRec> encoding = encodingOf(fontDict);
     if (encoding->base == QUAtomNull && !symbolic) encoding = QDEObjNew<QDSysEncodingRec>(QUAtomNull, font.glyphNames);
-    encoding = encodingInProgram(installed, *encoding);
+    if (!isBaseFor(installed, encoding->base))
+        encoding = QDEObjNew<QDSysEncodingRec>(QUAtomNull, encoding->glyphNames());
+    // Files mean the names that a base encoding gives, even to the codes of a symbol font.
+    const CodeNames names = namesGivenBy(*encoding);
+    encoding =
+        encodingInProgram(installed, *encoding, glyphsOfCodes(*installed.entry, names, names, encoding->units()));
     const QabObj encodingEntry = QDSysEncodingToEncodingObj(doc, *encoding);
     const FontFile file = QDSysFontEmbedStream(doc, installed, *encoding, std::nullopt);
     const bool trueType = file.key == atom::FontFile2;
@@ -77,22 +88,19 @@ void embedWhole(QabObj fontDict, const QDSysFontRec& installed) {
     reread(fontDict);
 }
 
-/// Whether readers know the base encoding in such a font. They take any other for WinAnsiEncoding.
-bool isBaseFor(const QDSysFontRec& font, QUAtom base) {
-    if (base == QUAtomNull || base == atom::WinAnsiEncoding || base == atom::MacRomanEncoding) return true;
-    return font.hasCFF() && (base == atom::StandardEncoding || base == atom::MacExpertEncoding);
-}
-
 }  // namespace
 
 std::array<uint16_t, 256> glyphsOf(const QDSysFontRec& font, const QDSysEncodingRec& encoding) {
-    return glyphsOfCodes(*font.entry, namesGivenBy(encoding), encoding.units());
+    // Hosts write a symbol font's own codes, whatever base encoding they name. Only names that they give count there.
+    const CodeNames chosen = encoding.differences.value_or(CodeNames{});
+    return glyphsOfCodes(*font.entry, namesGivenBy(encoding), chosen, encoding.units());
 }
 
-Ref<QDSysEncodingRec> encodingInProgram(const QDSysFontRec& font, QDSysEncodingRec& encoding) {
+Ref<QDSysEncodingRec> encodingInProgram(const QDSysFontRec& font, QDSysEncodingRec& encoding,
+                                        const std::array<uint16_t, 256>& glyphs) {
     if (!isBaseFor(font, encoding.base))
-        return encodingInProgram(font, *QDEObjNew<QDSysEncodingRec>(QUAtomNull, encoding.glyphNames()));
-    const CodeNames found = differencesInProgram(*font.entry, glyphsOf(font, encoding), namesGivenBy(encoding));
+        return encodingInProgram(font, *QDEObjNew<QDSysEncodingRec>(QUAtomNull, encoding.glyphNames()), glyphs);
+    const CodeNames found = differencesInProgram(*font.entry, glyphs, namesGivenBy(encoding));
     if (found == CodeNames{}) return Ref(&encoding);
     CodeNames differences = encoding.differences.value_or(CodeNames{});
     for (size_t code = 0; code < found.size(); ++code)

@@ -31,7 +31,7 @@ QabObj makeDifferences(QabDoc doc, const CodeNames& glyphs) {
     return array;
 }
 
-std::array<uint16_t, 256> glyphsOfCodes(const YTFSysFontEntry& font, const CodeNames& names,
+std::array<uint16_t, 256> glyphsOfCodes(const YTFSysFontEntry& font, const CodeNames& names, const CodeNames& chosen,
                                         std::span<const char16_t, 256> characters) {
     const auto glyphOf = [&known = charactersOf(font)](char32_t unit) {
         const SysFontCharacter* character = known.find(unit);
@@ -46,7 +46,8 @@ std::array<uint16_t, 256> glyphsOfCodes(const YTFSysFontEntry& font, const CodeN
     const bool hasOwnCodes = shownAtA != 0 && shownAtA != 'A';
     for (size_t code = 0; code < glyphs.size(); ++code) {
         uint16_t& glyph = glyphs[code];
-        if (face && names[code]) glyph = uint16_t(face->glyphNamed(names[code]));
+        if (hasOwnCodes && !chosen[code]) glyph = glyphOf(char32_t(code));
+        if (!glyph && face && names[code]) glyph = uint16_t(face->glyphNamed(names[code]));
         if (!glyph && !hasOwnCodes) glyph = glyphOf(characters[code]);
         if (!glyph && (hasOwnCodes || characters[code] == symbolCodeBase + code)) glyph = glyphOf(char32_t(code));
     }
