@@ -189,7 +189,7 @@ std::optional<RecodedImage> recodeAsJpeg2000(const SourceImage& image, const Dec
     const DecodedPixels& result = shrinks ? smaller : samples;
     if (shrinks && (width < leastSide || height < leastSide)) return asFlate(result);
     if (shrinks && scale < quarter && *rate / stored < third) *rate *= 1 + third;
-    if (shrinks) rate = std::max(*rate, rateBySize(result, /*rateOfLarge=*/0, quality));
+    if (shrinks) rate = std::max(*rate, rateBySize(result, /*rateOfLarge=*/0.08F, quality));
 
     checkTime();
     const StreamPtr codeStream = QUFilterOpenJPXEncode(std::make_unique<MemoryStream>(result.data), result.width,

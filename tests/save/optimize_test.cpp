@@ -281,23 +281,33 @@ TEST(OptimizingSave, ReducesImagesToTheirLargestUse) {
 }
 
 TEST(OptimizingSave, KeepsTheDetailOfAReducedPicture) {
-    // Each block covers four pixels of the page.
-    constexpr int width = 800, height = 384, block = 32;
-    const std::string colours = randomBytes(width / block * height / block, /*alphabet=*/2);
-    std::string pixels;
-    for (int i = 0; i < width * height; ++i)
-        pixels += char(255 * colours[i / width / block * (width / block) + i % width / block]);
-    const std::string jpeg = drain(QUFilterOpenDCTEncode(sourceOf(pixels), {width, height, 1, 90}));
-    const TestDoc doc(onePage("50 0 0 24 10 10 cm /A Do", "/XObject<</A 5 0 R>>",
-                              {stream("/Subtype/Image/Width 800/Height 384/BitsPerComponent 8/ColorSpace/DeviceGray"
+    // Each block covers four pixels of the page, and one in so many is black.
+    const struct {
+        int width, height, block;
+        unsigned rarity;
+        const char* place;
+    } cases[] = {{800, 384, 32, 2, "50 0 0 24 10 10"}, {1600, 1504, 16, 32, "200 0 0 188 10 10"}};
+    for (const auto& [width, height, block, rarity, place] : cases) {
+        SCOPED_TRACE(width);
+        const std::string blocks = randomBytes(width / block * height / block, rarity);
+        std::string pixels;
+        for (int i = 0; i < width * height; ++i)
+            pixels += blocks[i / width / block * (width / block) + i % width / block] ? '\xFF' : '\0';
+        const std::string jpeg = drain(QUFilterOpenDCTEncode(sourceOf(pixels), {width, height, 1, 90}));
+        const TestDoc doc(
+            onePage(formatted("%s cm /A Do", place), "/XObject<</A 5 0 R>>",
+                    {stream(formatted("/Subtype/Image/Width %d/Height %d/BitsPerComponent 8/ColorSpace/DeviceGray"
                                       "/Filter/DCTDecode",
-                                      jpeg)}));
-    const Picture before = drawPage(doc);
-    const QDDocParams quality{.flags = QDDocParamQuality, .quality = 50};
-    QDDocSetDocParams(doc, &quality);
-    save(doc, "", optimized);
-    EXPECT_LT(getInt(get(xobjectsOf(doc), atom::A), atom::Width), width / 4);
-    EXPECT_EQ(drawPage(doc).differences(before.pixels, 40), 0u);
+                                      width, height),
+                            jpeg)},
+                    "/MediaBox[0 0 220 220]"));
+        const Picture before = drawPage(doc);
+        const QDDocParams quality{.flags = QDDocParamQuality, .quality = 50};
+        QDDocSetDocParams(doc, &quality);
+        save(doc, "", optimized);
+        EXPECT_LE(getInt(get(xobjectsOf(doc), atom::A), atom::Width), width / 4);
+        EXPECT_EQ(drawPage(doc).differences(before.pixels, 40), 0u);
+    }
 }
 
 }  // namespace
