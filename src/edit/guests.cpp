@@ -78,7 +78,9 @@ private:
         if (auto* text = as<QDETextRec>(&element)) {
             for (auto& run : text->runs) {
                 settle(run->gstate);
-                if (isGuest(run->font)) run->font = adopted(run->font.get());
+                if (!isGuest(run->font)) continue;
+                const Ref<QDEFontRec> toEmbed = unembeddedOriginal(*run->font);
+                run->font = toEmbed ? toEmbed : adopted(run->font.get());
             }
             return;
         }
@@ -163,9 +165,10 @@ private:
     bool isGuest(const Ref<QDEXObjectRec>& xobject) { return isGuest(xobject.get()); }
 
     /// Other fonts than those of Type 3 have nothing that calls change, so that each write finds their copies again.
+    /// What a host has yet to embed becomes its own font again, so that this document gets a copy to embed too.
     bool isGuest(const Ref<QDEFontRec>& font) {
-        return font && QabObjGetDocOrNull(font->object) != doc_ && has(font->object, atom::CharProcs) &&
-               isGuest(font->object);
+        if (!font || QabObjGetDocOrNull(font->object) == doc_) return false;
+        return unembeddedOriginal(*font) || (has(font->object, atom::CharProcs) && isGuest(font->object));
     }
 
     const QabDoc doc_;

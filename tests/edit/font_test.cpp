@@ -1,10 +1,12 @@
 // Fonts of editable text: those of documents, those that hosts make, and the installed ones behind them.
+#include <nimbrel/content_pages.h>
 #include <nimbrel/content_system_fonts.h>
 #include <nimbrel/save.h>
 
 #include "common/saved_copy.h"
 #include "edit/content.h"
 #include "edit/fonts/new_font.h"
+#include "edit/page_contents.h"
 #include "edit/write/content_writer.h"
 #include "fonts/cmap/cmap_registry.h"
 #include "fonts/embed/cff_program.h"
@@ -236,6 +238,28 @@ TEST(InstalledFonts, FollowTheDocumentsThatTheyAreIn) {
         QDEFontMarkCodesUsed(font, doc.objects(), glyph, {});
         QDEFontEmbedNow(handle.get(), doc.objects());
         EXPECT_TRUE(has(descriptorOf(next), atom::FontFile2));
+    }
+    {
+        // Text that is read again goes on to another document, and a letter is typed there after it is read once more.
+        const TestDoc first(onePage("BT/F 20 Tf 5 30 Td<0024>Tj ET", "/Font<<>>")), next;
+        const PagePtr from = first.page(), to = next.page();
+        QabDictPut(get(get(from->object, atom::Resources), atom::Font), "F"_atom,
+                   QDEFontGetDictForDoc(font, first.objects()));
+        const QDEElement text = QDEContentGetElem(QDPageAcquireQDEContent(from.get()), 0);
+        const auto edit = [&](auto change) {
+            change(QDPageAcquireQDEContent(to.get()));
+            EXPECT_TRUE(QDPageSetQDEContent(to.get()));
+            QDEFontEmbedNow(handle.get(), next.objects());
+            QDPageDiscardQDEContent(next, to->object);
+        };
+        edit([&](QDEContent content) { QDEContentAddElem(content, 0, text); });
+        const uint8_t typed[] = {0, 37};
+        edit([&](QDEContent content) {
+            QDETextReplaceChars(QDEContentGetElem(content, 0), QDETextChar, 0, typed, sizeof typed);
+        });
+        const SavedCopy copy(next);
+        EXPECT_TRUE(contains(run("pdffonts " + copy.path()).output, "yes yes yes"));
+        EXPECT_EQ(run("pdftotext " + copy.path() + " - | head -1").output, "B\n");
     }
     EXPECT_TRUE(font.copies.empty()) << "a document that closes takes its fonts along";
 

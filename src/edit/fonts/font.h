@@ -70,6 +70,8 @@ struct QDEFontRec final : nimbrel::Wrapper {
     nimbrel::Ref<QDSysFontRec> sysFont;
     uint32_t flags = 0;  ///< QDEFontEmbed and its fellows; 0 for a font that a document has.
     std::vector<std::unique_ptr<nimbrel::FontInDocument>> copies;
+    /// Leads from such a font and its copies to the font itself, and to null once that has gone. Null for other fonts.
+    std::shared_ptr<QDEFontRec*> original;
 
     bool isComposite() const;
     /// Whether the codes are glyph numbers.
@@ -96,6 +98,9 @@ QDEFontAttrs attrsOf(QDEFontRec& font);
 
 /// The font dictionary that the text of a document refers to. A font made from an installed one gets a copy there.
 QabObj QDEFontGetDictForDoc(QDEFontRec& font, QabDoc doc);
+
+/// The font of a host that still has to be embedded where text in this copy of it goes; null when there is none.
+Ref<QDEFontRec> unembeddedOriginal(const QDEFontRec& copy);
 
 /// Notes the copy that a document has got of a font that a host has made.
 void noteCopy(QDEFontRec& font, QabObj dict);

@@ -23,8 +23,8 @@
 namespace nimbrel {
 namespace {
 
-/// The fonts that documents have copies of. The lock guards the lists of copies too, as a font may serve documents on
-/// several threads. A copy itself is its document's.
+/// The fonts that documents have copies of. The lock guards the lists of copies too, and where `original` leads, as a
+/// font may serve documents on several threads. A copy itself is its document's.
 struct CopiedFonts {
     std::mutex lock;
     std::unordered_set<QDEFontRec*> fonts;
@@ -37,6 +37,14 @@ FontInDocument* QDEFontFindBinding(const QDEFontRec& font, QabDoc doc) {
     for (const auto& copy : font.copies)
         if (copy->doc == doc && isDict(copy->dict())) return copy.get();
     return nullptr;
+}
+
+/// The font of a host that this is a document's copy of, while it lives.
+Ref<QDEFontRec> originalOf(const QDEFontRec& copy) {
+    if (!copy.original) return nullptr;
+    const std::lock_guard lock(copiedFonts().lock);
+    QDEFontRec* const original = *copy.original;
+    return original && original->acquireIfAlive() ? Ref<QDEFontRec>::adopt(original) : nullptr;
 }
 
 std::vector<uint16_t> QDEFontBindingListCodes(const FontInDocument& copy) {
@@ -206,9 +214,18 @@ QabObj QDEFontGetDictForDoc(QDEFontRec& font, QabDoc doc) {
     return copy;
 }
 
+Ref<QDEFontRec> unembeddedOriginal(const QDEFontRec& copy) {
+    if (copy.sysFont || !copy.original) return nullptr;
+    const QabObj descriptor = descriptorOf(copy.object);
+    if (!isDict(descriptor) || hasProgram(descriptor)) return nullptr;
+    Ref<QDEFontRec> font = originalOf(copy);
+    return font && font->flags & QDEFontNeedsEmbedding ? font : nullptr;
+}
+
 void noteCopy(QDEFontRec& font, QabObj dict) {
     auto copy = std::make_unique<FontInDocument>(QabObjGetDoc(dict));
     copy->font = QDEWrapperCacheLookup<QDEFontRec>(dict);
+    if (font.sysFont) copy->font->original = font.original;
     const std::lock_guard lock(copiedFonts().lock);
     const auto isSame = [&](const std::unique_ptr<FontInDocument>& known) { return known->font == copy->font; };
     if (std::ranges::any_of(font.copies, isSame)) return;
@@ -244,7 +261,13 @@ void QDEFontsDropDoc(QabDoc doc, const std::function<bool(QabObj)>& leaves) {
 }
 
 void QDEFontMarkCodesUsed(QDEFontRec& font, QabDoc doc, ByteView codes, std::span<const GlyphMeaning> texts) {
-    if (!font.sysFont) return;
+    if (!font.sysFont) {
+        // Pages that are read again show their text in the document's copy.
+        const Ref<QDEFontRec> original = originalOf(font);
+        const FontInDocument* copy = original ? QDEFontFindBinding(*original, doc) : nullptr;
+        if (copy && copy->font.get() == &font) QDEFontMarkCodesUsed(*original, doc, codes, texts);
+        return;
+    }
     FontInDocument* copy = QDEFontFindBinding(font, doc);
     require(copy != nullptr);
     const QDCMapRec* cmap = font.isComposite() && !font.hasGlyphCodes() ? font.encoding()->cmap.get() : nullptr;
@@ -267,6 +290,7 @@ using namespace nimbrel;
 QDEFontRec::~QDEFontRec() {
     const std::lock_guard lock(copiedFonts().lock);
     copiedFonts().fonts.erase(this);
+    if (original && *original == this) *original = nullptr;
 }
 
 void QDEFontEmbedNow(QDEFont font, QabDoc doc) {

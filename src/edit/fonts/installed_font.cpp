@@ -154,6 +154,7 @@ Ref<QDEFontRec> makeFont(const Recipe& recipe) {
         describeSimple(doc, dict, recipe, descriptor);
     const Ref<QDEFontRec> font = QDEWrapperCacheLookup<QDEFontRec>(dict);
     font->sysFont = Ref(&recipe.sysFont);
+    font->original = std::make_shared<QDEFontRec*>(font.get());
     font->flags = recipe.flags | needsOf(recipe);
     font->setEncoding(Ref(&recipe.encoding));
     return font;
