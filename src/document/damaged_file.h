@@ -1,15 +1,10 @@
 #pragma once
 
-#include "document/attachments.h"
+#include <nimbrel/types.h>
 
 namespace nimbrel {
 
-/// Attached to a document whose file a save has damaged and could not put back, or could not read back.
-struct DamagedFile {
-    void objectsRenumbered(const ObjectRenumbering&) {}
-};
-
-/// Fails for such a document, and for one whose file another program has written to.
+/// Fails for a document whose file a save has damaged, and for one whose file another program has written to.
 void requireSoundFile(QDDoc doc);
 
 }  // namespace nimbrel

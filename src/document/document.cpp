@@ -28,7 +28,7 @@ void QDDocRecFreeSecurityData(QDDoc doc, const QDCryptHandler* handler, void* da
 }
 
 void requireSoundFile(QDDoc doc) {
-    require(!doc->attachments.find<DamagedFile>(), error::FileIO);
+    require(!doc->hasDamagedFile, error::FileIO);
     const std::lock_guard lock(lockOf(doc->objects));
     doc->objects->sourceSeal.check(doc->objects->source);
 }

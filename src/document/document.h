@@ -73,6 +73,8 @@ struct QDDocRec {
     std::string diPath;
     /// Whether a later open of the same file may return this document.
     bool shareable = true;
+    /// A save has damaged the file and could not put it back, or could not go on from it.
+    std::atomic<bool> hasDamagedFile = false;
     /// Present while the parts of a linearized file are fetched on demand.
     std::unique_ptr<nimbrel::QDHintTables> hints;
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "document/damaged_file.h"
 #include "document/document.h"
 #include "support/ascii.h"
 #include "support/files/local_file_system.h"
@@ -55,7 +54,7 @@ QDDoc QDDocRegistryFind(std::string_view diPath, QUFile file) {
     const std::lock_guard lock(registry().lock);
     for (const QDDoc doc : registry().slots) {
         if (!doc || !doc->shareable || doc->closing || !readsSameFile(*doc, diPath, file)) continue;
-        if (doc->attachments.find<DamagedFile>()) continue;
+        if (doc->hasDamagedFile) continue;
         ++doc->references;
         return doc;
     }

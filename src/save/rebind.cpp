@@ -63,24 +63,23 @@ void moveToSavedFile(const SaveJob& job, Rebinding& rebinding, SavedFile saved, 
     job.draft->adopt();
     emptyAutoSave(objects);
     QDDisplayListCachePurgeDoc(&objects);
-    if (!numberMap.empty()) require(attempt([&] { dropCachedRecords(doc); }) == 0, error::AfterSave);
+    const auto renumber = [&](auto step) { return numberMap.empty() || attempt(step) == 0; };
+    const bool hasDropped = renumber([&] { dropCachedRecords(doc); });
 
     const bool isTemporary = objects.flags & QDDocFlagDeleteOnClose;
     const bool leavesTemporary =
         isTemporary && !saved.isAtHome && valueOr(false, [&] { return isOwnFile(doc, nullptr, nullptr); });
     rebinding.finish(saved.file ? saved.file.get() : doc->file);
     if (saved.file) exchangeFile(doc, std::move(saved.file), leavesTemporary);
-    const QUErrorCode failure = attempt([&] {
-        if (!numberMap.empty()) followObjects(doc, numberMap);
-    });
+    const bool hasFollowed = renumber([&] { followObjects(doc, numberMap); });
 
     QabDocApplyCatalogVersion(&objects);
     // A temporary file stays one when it is saved in its place.
     objects.flags &= lastingFlags | headerFlags | (saved.isAtHome ? QDDocFlagDeleteOnClose : 0);
     objects.dirty = objects.touched = false;
-    if (failure == 0) return;
+    if (hasDropped && hasFollowed) return;
     // There was no memory for the new handles, and no save may go by the old ones.
-    attempt([&] { doc->attachments.obtain<DamagedFile>(); });
+    doc->hasDamagedFile = true;
     fail(error::AfterSave);
 }
 

@@ -191,7 +191,7 @@ void SaveTarget::overwrite(QUFile target, QUFile finished) const {
         if (attempt([&] { replaceContents(target, backup.get(), block); }) == 0) return;
         FilePtr(backup.release()).reset();
         if (isLocal) platform::moveFile(name, lastingName);
-        if (target == doc_->file) doc_->attachments.obtain<DamagedFile>();
+        if (target == doc_->file) doc_->hasDamagedFile = true;
     });
     replaceContents(target, finished, block);
     putBack.dismiss();

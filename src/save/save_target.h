@@ -3,7 +3,6 @@
 
 #include <functional>
 
-#include "document/damaged_file.h"
 #include "objects/document_record.h"
 #include "save/save_job.h"
 

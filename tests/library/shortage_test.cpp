@@ -444,9 +444,13 @@ TEST(Shortage, OfMemoryHidesNoSaveThatIsInPlace) {
         const std::string before = readFile(file.path());
         const DocPtr doc = open(file);
         drawPage(doc.get());
-        const QUErrorCode failure =
-            callShort([&] { QDDocSave(doc.get(), QDSaveFull | QDSaveLinearized, nullptr, nullptr, nullptr, nullptr); });
+        const auto save = [&] {
+            QDDocSave(doc.get(), QDSaveFull | QDSaveLinearized, nullptr, nullptr, nullptr, nullptr);
+        };
+        const QUErrorCode failure = callShort(save);
         ASSERT_EQ(readFile(file.path()) != before, failure == 0 || failure == error::AfterSave) << failure;
+        // What the document has then may no longer be what the file says.
+        ASSERT_EQ(attempt(save), failure == error::AfterSave ? error::FileIO : 0);
     });
 }
 

@@ -3,7 +3,6 @@
 
 #include <nimbrel/notifications.h>
 
-#include "document/damaged_file.h"
 #include "document/document.h"
 #include "document/pages/inherited.h"
 #include "document/remote.h"
@@ -15,7 +14,7 @@ namespace nimbrel {
 namespace {
 
 bool fileIsUnreadable(QDDoc doc) {
-    if (doc->attachments.find<DamagedFile>()) return true;
+    if (doc->hasDamagedFile) return true;
     const std::lock_guard lock(lockOf(doc->objects));
     return QUFileReadProbeFailed(doc->file);
 }
