@@ -142,7 +142,8 @@ static_assert(sizeof(QDDocParams) == 8, "hosts fill this record");
 /** Keeps the given settings for the next optimising save. Later ones still go by the quality for JPEG images. */
 NIMBREL_API void QDDocSetDocParams(QDDoc doc, const QDDocParams* params);
 
-/** Keeps up to 2,048 bytes as the label of the revision that the next save writes. */
+/** Keeps up to 2,048 bytes as the label of the revision that the next save writes. Raises QUErrNeedsRepair as
+ *  QDDocSetInfo does. */
 NIMBREL_API void QDDocSetNewRevisionLabel(QDDoc doc, const char* label, int32_t length);
 
 /* Autosave */

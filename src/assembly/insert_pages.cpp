@@ -58,7 +58,7 @@ bool insertPages(Insertion& insertion, std::span<const int32_t> numbers, const C
     };
     if (!runUnlessStopped(host.cancel, host.cancelData, fetch)) return false;
     const bool bringsInfo = insertion.has(QDInsertAll) || QDDocGetNumPages(insertion.destination) == 0;
-    if (bringsInfo) requireInfoInReach(insertion.destination);
+    require(!bringsInfo || !isInfoLost(insertion.destination), error::NeedsRepair);
     const Progress progress(host.monitor, host.monitorData, int32_t(numbers.size()), Progress::End::AsItStands);
     auto& formIndex = rememberedBy<FormIndex>(insertion.destination);
     formIndex.open();

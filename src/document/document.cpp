@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "document/damaged_file.h"
+#include "document/info.h"
 #include "document/pages/page.h"
 #include "document/remote.h"
 #include "document/resources/resource_cache.h"
@@ -126,8 +127,8 @@ void QDDocSetDocParams(QDDoc doc, const QDDocParams* params) {
 
 void QDDocSetNewRevisionLabel(QDDoc doc, const char* label, int32_t length) {
     guarded([&] {
-        if (doc)
-            doc->saveSettings.revisionLabel =
-                label ? std::string(label, std::clamp(length, 0, maxRevisionLabelBytes)) : "";
+        if (!doc) return;
+        require(!isInfoLost(doc), error::NeedsRepair);
+        doc->saveSettings.revisionLabel = label ? std::string(label, std::clamp(length, 0, maxRevisionLabelBytes)) : "";
     });
 }

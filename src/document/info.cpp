@@ -15,13 +15,13 @@
 
 namespace nimbrel {
 
-void requireInfoInReach(QDDoc doc) {
+bool isInfoLost(QDDoc doc) {
     const QabObj info = existingInfoDict(doc);
-    require(!isNull(info) || !isFoundByRepair(*doc->objects, info), error::NeedsRepair);
+    return isNull(info) && isFoundByRepair(*doc->objects, info);
 }
 
 QabObj obtainInfoDict(QDDoc doc) {
-    requireInfoInReach(doc);
+    require(!isInfoLost(doc), error::NeedsRepair);
     if (!isDict(existingInfoDict(doc))) QabDocSetInfoDict(doc->objects, makeIndirectDict(doc->objects));
     return existingInfoDict(doc);
 }

@@ -7,10 +7,10 @@
 
 namespace nimbrel {
 
-/// Fails if a repair finds an Info dictionary that could not be read. A new one would replace it.
-void requireInfoInReach(QDDoc doc);
+/// Whether a repair finds an Info dictionary that could not be read.
+bool isInfoLost(QDDoc doc);
 
-/// The trailer's Info dictionary, which is made when there is none. Fails like requireInfoInReach.
+/// The trailer's Info dictionary, which is made when there is none. Fails if that would replace one that is lost.
 QabObj obtainInfoDict(QDDoc doc);
 
 /// Unlike QabDocGetInfoDict, this makes none: the result may be any object.

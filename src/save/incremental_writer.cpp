@@ -1,4 +1,5 @@
 // Appends an update to a file: the changed objects, and a section of cross-references that points back at the last.
+#include "document/info.h"
 #include "edit/page_contents.h"
 #include "objects/copy.h"
 #include "save/file_id.h"
@@ -55,6 +56,13 @@ private:
         BodyWriter body(objects_, out, count + asStream, CryptMode::Read);
         writeChangedObjects(body, count);
 
+        // A repair finds Info by the trailer, which refers only to what can be read. So there is something for now.
+        const bool isLost = isInfoLost(job_.doc);
+        const uint32_t info = handle::number(objects_->trailer.info);
+        if (isLost) replaceBody(*objects_, info, DictBody());
+        const ScopeExit lostAgain([&] {
+            if (isLost) dropBody(objects_->entries.obtain(info));
+        });
         if (asStream)
             writeStreamSection(out, body);
         else

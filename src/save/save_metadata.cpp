@@ -65,7 +65,9 @@ MetadataUpdate::MetadataUpdate(const SaveJob& job) : job_(job), doc_(job.doc), d
 }
 
 void MetadataUpdate::apply() {
-    if (wanted_) {
+    // An update leaves Info to a repair, and new dates alone are not worth a packet that lacks what Info says.
+    const bool leavesInfo = isInfoLost(doc_);
+    if (wanted_ && !(leavesInfo && !xmpOf(doc_).isEdited())) {
         const std::optional<std::string> now =
             job_.standards.pdfaPart != 4 ? std::optional(QUFormatPDFDate()) : std::nullopt;
         {
@@ -74,7 +76,7 @@ void MetadataUpdate::apply() {
             packetEdits_ = xmpOf(doc_).edits();
         }
         makeStringsDirect(job_.objects, job_.objects->trailer.info);
-        if (now) recordDates(doc_, *now, documentFlags_ & QDDocFlagCreatedNew);
+        if (now && !leavesInfo) recordDates(doc_, *now, documentFlags_ & QDDocFlagCreatedNew);
         if (packet_) storePacket(doc_, *packet_);
     }
     noteMetadataNumber(doc_->objects);

@@ -38,6 +38,7 @@ TEST(Info, IsNotReplacedWhenARepairFindsIt) {
     const TestDoc damaged(withWrongRow(file, 5), Repair::Refused), repaired(withWrongRow(file, 5), Repair::Allowed);
     EXPECT_RAISES(error::NeedsRepair, QDDocSetInfo(damaged, "Title", "New", 3));
     EXPECT_RAISES(error::NeedsRepair, QDDocSetTrapped(damaged, atom::True));
+    EXPECT_RAISES(error::NeedsRepair, QDDocSetNewRevisionLabel(damaged, "New", 3));
     QDDocSetInfo(repaired, "Title", "New", 3);
     EXPECT_EQ(QDDocGetInfo(repaired, "Author", nullptr, 0), 3);
 }

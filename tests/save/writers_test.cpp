@@ -150,18 +150,29 @@ TEST(IncrementalSave, GivesNoNewObjectToReferencesThatTheFileLeavesOpen) {
 }
 
 TEST(IncrementalSave, KeepsReferencesToWhatOnlyARepairFinds) {
-    FileBuilder file;
-    file.add(4, stream("", "0 0 9 9 re f"));
-    file.table({file.add(1, "<</Type/Catalog/Pages 2 0 R>>"),
-                file.add(2, "<</Type/Pages/Kids[3 0 R]/Count 1>>"),
-                file.add(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>"),
-                {4, 1, 20}});
-    const TestDoc doc(file.text, Repair::Refused);
-    QabDictPut(doc.obj(3), atom::Rotate, makeInt(90));
-    save(doc, "", 0);
-    const TestDoc repaired(readFile(doc.file().path()), Repair::Allowed);
-    EXPECT_EQ(getInt(repaired.obj(3), atom::Rotate), 90);
-    EXPECT_TRUE(isStream(get(repaired.obj(3), atom::Contents)));
+    for (const bool asStream : {false, true}) {
+        SCOPED_TRACE(asStream);
+        FileBuilder file;
+        file.add(4, stream("", "0 0 9 9 re f"));
+        file.add(5, "<</Title(Old)>>");
+        const std::vector<FileBuilder::Row> rows = {
+            file.add(1, "<</Type/Catalog/Pages 2 0 R>>"),
+            file.add(2, "<</Type/Pages/Kids[3 0 R]/Count 1>>"),
+            file.add(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>>"),
+            {4, 1, 20},
+            {5, 1, 20}};
+        asStream ? file.xrefStream(6, rows, "/Info 5 0 R") : file.table(rows, "/Info 5 0 R");
+        const TestDoc doc(file.text, Repair::Refused);
+        for (const int angle : {180, 90}) {
+            QabDictPut(doc.obj(3), atom::Rotate, makeInt(angle));
+            save(doc, "", 0);
+            EXPECT_RAISES(error::NeedsRepair, setTitle(doc, "New"));
+        }
+        const TestDoc repaired(readFile(doc.file().path()), Repair::Allowed);
+        EXPECT_EQ(getInt(repaired.obj(3), atom::Rotate), 90);
+        EXPECT_TRUE(isStream(get(repaired.obj(3), atom::Contents)));
+        EXPECT_EQ(getString(QabDocGetInfoDict(repaired.objects()), atom::Title), "Old");
+    }
 }
 
 TEST(IncrementalSave, CountsNoObjectsThatItLeavesOut) {
