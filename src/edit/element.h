@@ -3,6 +3,7 @@
 
 #include <nimbrel/content_elements.h>
 
+#include <atomic>
 #include <unordered_map>
 
 #include "edit/clip.h"
@@ -44,9 +45,9 @@ struct QDEElementRec : QDEObjectRec {
     /// The serial number of the document whose content has the element; 0 for one that was made or copied.
     uint64_t readFrom = 0;
     /// The address of the content that it was first written with.
-    const void* home = nullptr;
+    std::atomic<const void*> home = nullptr;
     /// It was written with other contents too, and may have been changed for them.
-    bool isShared = false;
+    std::atomic<bool> isShared = false;
 
     /// The float matrix is the exact one when an element is read from a page.
     void setMatrix(const QURealMatrix& exact);

@@ -65,8 +65,9 @@ public:
             if (element->readFrom ? element->readFrom != serialOf(doc_) && !isOwn
                                   : isElsewhere && bringsGuests(*element))
                 element = element->copy(QDECopyState);
-            if (!element->home) element->home = &content;
-            if (element->home != &content) hasOthersObjects_ = element->isShared = true;
+            const void* home = nullptr;
+            if (!element->home.compare_exchange_strong(home, &content) && home != &content)
+                hasOthersObjects_ = element->isShared = true;
             settle(*element, isOwn);
         }
     }

@@ -22,10 +22,13 @@ void followXObject(QDEImageRec& image) {
     if (!image.xobject) return;
     const QabObj space = get(image.xobject->object, atom::ColorSpace);
     const ObjKey owner(image.xobject->object);
-    const bool isSameOwner = std::exchange(image.spaceOwner, owner) == owner;
-    const bool isSameEntry = std::exchange(image.spaceEntry, ObjKey(space)) == ObjKey(space);
+    const bool isSameOwner = image.spaceOwner == owner, isSameEntry = image.spaceEntry == ObjKey(space);
+    // Threads may share an image that stays as it is.
+    if (isSameOwner && isSameEntry) return;
+    image.spaceOwner = owner;
+    image.spaceEntry = ObjKey(space);
     // When its document has closed, the image is a copy, and the space may be one that a host has set.
-    if (isSameOwner && !isSameEntry && !isNull(space)) image.colorSpace = colorSpaceOf(space);
+    if (isSameOwner && !isNull(space)) image.colorSpace = colorSpaceOf(space);
 }
 
 std::vector<QabObj> decodeArrayOf(const QDEImageRec& image) { return elementsOf(entry(image, atom::Decode, atom::D)); }

@@ -60,6 +60,7 @@ void storeExternally(QDEImageRec& image, Stream& source) {
     image.attributes.reset();
     image.filters.clear();
     image.madeFromEncoded = false;
+    spaceOf(image);  // Takes note of the stream, so that threads which share the image need not.
 }
 
 Bytes readInlineData(QDEImageRec& image, Stream& source) {
