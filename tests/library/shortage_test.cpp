@@ -454,5 +454,15 @@ TEST(Shortage, OfMemoryHidesNoSaveThatIsInPlace) {
     });
 }
 
+TEST(Shortage, OfMemoryHidesNothingThatARepairFinds) {
+    const std::string bytes = withWrongRow(buildPdf(onePage("", "", {"<<>>"}), "/Root 1 0 R/Info 5 0 R"), 5);
+    lackEachBlock([&](const ShortCall& callShort) {
+        const TestDoc doc(bytes, Repair::Refused);
+        const auto setTitle = [&] { QDDocSetInfo(doc, "Title", "New", 3); };
+        ASSERT_NE(callShort(setTitle), 0u);
+        ASSERT_EQ(attempt(setTitle), error::NeedsRepair);
+    });
+}
+
 }  // namespace
 }  // namespace nimbrel::test

@@ -221,8 +221,9 @@ std::optional<uint32_t> scannedPosition(QabDocRec& doc, uint32_t number) {
     auto& positions = doc.file.scannedPositions;
     if (!positions) {
         const Findings found = Scanner().scan(doc.source);
-        positions.emplace();
-        for (const auto& [each, object] : found.objects) positions->emplace(each, object.position);
+        std::unordered_map<uint32_t, uint32_t> all;
+        for (const auto& [each, object] : found.objects) all.emplace(each, object.position);
+        positions = std::move(all);
     }
     const auto position = positions->find(number);
     return position == positions->end() ? std::nullopt : std::optional(position->second);
