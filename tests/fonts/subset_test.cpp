@@ -24,7 +24,7 @@ std::vector<uint16_t> glyphsOf(const std::string& font, std::u16string_view text
 /// What fontTools finds in the subset: first the glyphs that are drawn otherwise than by the font itself.
 std::string comparison(const std::string& font, const std::string& subset, std::span<const uint16_t> glyphs,
                        std::span<const uint32_t> cids = {}) {
-    std::string command = "/usr/bin/python3 " COMPARE_OUTLINES " " + font + " 0 " + subset;
+    std::string command = "/usr/bin/python3 '" COMPARE_OUTLINES "' '" + font + "' 0 " + subset;
     for (size_t i = 0; i < glyphs.size(); ++i)
         command += " " + std::to_string(glyphs[i]) + (cids.empty() ? "" : "=" + std::to_string(cids[i]));
     const CommandResult result = run(command + " 2>&1");

@@ -93,7 +93,7 @@ for bit, page in enumerate([874, 932, 936, 949, 950] + list(range(1250, 1258))):
                  if (chr(unit).encode(codec, 'ignore').decode(codec) == chr(unit)) != bool(masks[unit] >> bit & 1)]
     if different: print(page, len(different))
 )");
-    const auto result = test::run("python3 " + script + " " + test::resourceFolder() + "/table/CPT.Tab");
+    const auto result = test::run("python3 " + script + " '" + test::resourceFolder() + "/table/CPT.Tab'");
     EXPECT_EQ(result.status, 0);
     EXPECT_EQ(result.output, "936 1\n950 249\n");
     EXPECT_TRUE(QUCodePageCanEncode(codePage::Western, 0x81));
