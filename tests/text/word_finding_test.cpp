@@ -140,7 +140,7 @@ TEST(WordFinding, ReadsSimpleFontsByNameAndByMap) {
              font("V", "X", widths + "/Encoding<</Differences[57/iacute.a]>>/ToUnicode 5 0 R") +
              font("M", "X", widths + "/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[1/g12]>>/ToUnicode 5 0 R") +
              font("S", "Symbol", "") + font("Z", "ZapfDingbats", "") +
-             font("W", "SymbolMT", "/FontDescriptor<</Flags 4>>"),
+             font("W", "SymbolMT,Bold", "/FontDescriptor<</Flags 4>>"),
          .extra = {toUnicode("<00><FF>",
                              "<01><0153> <02><2003> <03><05D0> <04><05D1> <05><D835DC00> <06><0041> <07><0661> "
                              "<08><0662> <8C><0416>")}},
@@ -149,7 +149,7 @@ TEST(WordFinding, ReadsSimpleFontsByNameAndByMap) {
             {"beyond WinAnsi", show("/D 10 Tf(by\\003 \\004\\006)Tj"), "był αa\n"},
             {"a ligature that does not fit", show("/D 1 Tf(" + almostFull + "\\001)Tj"), almostFull + "|fi\n"},
             {"the Symbol font", show("/S 10 Tf(ab)Tj"), "α|β\n"},
-            {"the same with a descriptor and its Windows name", show("/W 10 Tf(ab)Tj"), "αβ\n"},
+            {"the same in bold, with a descriptor and its Windows name", show("/W 10 Tf(ab)Tj"), "αβ\n"},
             {"the ZapfDingbats font", show("/Z 10 Tf(4l\\300)Tj"), "✔●➀\n"},
             {"a map", show("/M 10 Tf<0601 02 0506>Tj"), "Aœ \U0001D400A\n"},
             {"a variant that the map leaves out", show("/V 10 Tf<063906>Tj"), "AíA\n"},

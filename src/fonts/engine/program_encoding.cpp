@@ -25,7 +25,7 @@ CodeNames readProgramEncoding(QDFontRec& font) {
 /// The own encoding of a font without letters that goes by one of its usual names; 0 for any other font.
 QUAtom symbolEncodingOf(QUAtom baseFont) {
     if (baseFont == atom::ZapfDingbats) return baseFont;
-    return QDFontNormalizeStdName(baseFont) == atom::Symbol ? QUAtom(atom::Symbol) : 0;
+    return atomName(QDFontNormalizeStdName(baseFont)).starts_with("Symbol") ? QUAtom(atom::Symbol) : 0;
 }
 
 }  // namespace
