@@ -15,8 +15,9 @@ NIMBREL_BEGIN_C
  * QabDocSaveToFile writes the objects of a document elsewhere and leaves the document on its own file; only when it
  * writes over that, without a new key, does it keep the encryption. */
 
-/** Save flags. Without any, the changes are appended to the document's own file. A save that changes the security, and
- *  any save of a repaired document, is a full one whatever the flags say. */
+/** Save flags. Without any, the changes are appended to the document's own file, which must be on the default file
+ *  system. A save that changes the security, and any save of a repaired document, is a full one whatever the flags
+ *  say. */
 enum {
     QDSaveFull = 0x0001,              /**< Writes the whole file anew, without what nothing refers to or draws. */
     QDSaveCopy = 0x0002,              /**< The document stays on its old file, which cannot be the target. */
@@ -110,8 +111,7 @@ static_assert(sizeof(QDDocSaveParams) == 128, "hosts fill this record");
 NIMBREL_API void QDDocSaveWithParams(QDDoc doc, QDDocSaveParams* params);
 
 /** Sends the will-save notification and calls QDDocSaveWithParams without options. To write to `path`, give QDSaveFull
- *  or QDSaveIncrementalToPath too: without either flag the path is ignored, and the changes are appended to the
- *  document's own file. */
+ *  or QDSaveIncrementalToPath too: without either flag the path is ignored. */
 NIMBREL_API void QDDocSave(QDDoc doc, uint16_t flags, QUPathName path, QUFileSys fileSys,
                            const QDProgressMonitor* monitor, void* monitorClient);
 
