@@ -46,6 +46,7 @@ TEST(Cabinet, EveryKindSurvivesTheTextForm) {
 
 TEST(Cabinet, ReadingIgnoresWhatItCannotUse) {
     EXPECT_EQ(QUCabGetInt(parse("junk << /k [/i word 5] /cut [/i >>").get(), "k", 0), 5);
+    EXPECT_EQ(QUCabGetInt(parse("<</k[/i 5]>>").get(), "k", 0), 5) << "without spaces";
     EXPECT_EQ(QUCabNumEntries(parse("<< /k [/c 5] /z [/? 1] >>").get()), 0u);
     EXPECT_FALSE(parse("<< /k [/i 5]"));
     EXPECT_FALSE(parse("<< >> >>"));

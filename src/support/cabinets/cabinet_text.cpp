@@ -85,7 +85,7 @@ private:
         if (isOneOf(first, "<>"))
             return stream_.get() == first ? finish(Token::Kind::Keyword, text_ + text_) : std::nullopt;
         if (isOneOf(first, "[]"))
-            return isOneOf(stream_.peekByte(), "]>") ? drop() : finish(Token::Kind::Keyword, text_);
+            return isOneOf(stream_.peekByte(), "[]") ? drop() : finish(Token::Kind::Keyword, text_);
         if (!isAlphanumeric(first)) return std::nullopt;
         takeWhile(isAlphanumeric);
         return finishBefore("(/<[]", Token::Kind::Keyword);
