@@ -132,7 +132,8 @@ NIMBREL_API QUBool QUCabValueEqual(QUCab first, const char* firstKey, QUCab seco
 /** Changes `cab` by the entries of `keys`. */
 NIMBREL_API void QUCabMunge(QUCab cab, QUCab keys, int32_t operation);
 
-/** Writes the text form, a line for each entry but the pointers. Does nothing when either is null. */
+/** Writes the text form, a line for each entry but the pointers, with 0 for infinite and undefined numbers. Does
+ *  nothing when either is null. */
 NIMBREL_API void QUCabWriteToStream(QUCab cab, QUStm stream);
 /** Reads the text form to the end of the stream, and returns its last cabinet or null. */
 NIMBREL_API QUCab QUCabReadFromStream(QUStm stream);

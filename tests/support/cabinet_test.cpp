@@ -1,5 +1,7 @@
 #include "support/cabinets/cabinet.h"
 
+#include <cmath>
+
 #include "common/testing.h"
 #include "support/atoms.h"
 #include "support/bytes.h"
@@ -30,7 +32,7 @@ TEST(Cabinet, EveryKindSurvivesTheTextForm) {
     QUCabPutCab(cab.get(), "c", QUCabFromEntryList(inner));
     QUCabPutInt(cab.get(), "10", -5);
     QUCabPutUns(cab.get(), "9", 4000000000);
-    QUCabPutAtom(cab.get(), "-", atom::Identity_H);
+    QUCabPutAtom(cab.get(), "- (#", "A#41 B"_atom);
     QUCabPutDouble(cab.get(), nullptr, -0.25);
     QUCabPutString(cab.get(), "s", copyForHost(")(\\\n"));
     QUCabPutText(cab.get(), "t", makeText(u"日").release());
@@ -38,10 +40,13 @@ TEST(Cabinet, EveryKindSurvivesTheTextForm) {
 
     const std::string text = written(cab.get());
     EXPECT_EQ(text,
-              "<</0 [/d -0.250000]\n/10 [/i -5]\n/9 [/u 4000000000]\n/- [/a /Identity-H]\n"
+              "<</0 [/d -0.250000]\n/10 [/i -5]\n/9 [/u 4000000000]\n(- \\(#) [/a (A#41 B)]\n"
               "/c [/c <</b [/b true]\n/n [/n null]\n>>]\n/r [/r (xy)]\n/s [/s (\\)\\(\\\\\\n)]\n/t [/t (日)]\n>>");
     EXPECT_TRUE(QUCabEqual(parse(text).get(), cab.get()));
     EXPECT_TRUE(QUCabEqual(CabPtr(QUCabDup(cab.get())).get(), cab.get()));
+
+    QUCabPutDouble(cab.get(), "0", INFINITY);
+    EXPECT_EQ(QUCabNumEntries(parse(written(cab.get())).get()), QUCabNumEntries(cab.get()));
 }
 
 TEST(Cabinet, ReadingIgnoresWhatItCannotUse) {

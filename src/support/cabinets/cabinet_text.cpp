@@ -1,5 +1,6 @@
 // The text form of a cabinet: between "<<" and ">>", a line "/key [/tag value]" for each entry.
 #include <charconv>
+#include <cmath>
 
 #include "support/ascii.h"
 #include "support/atoms.h"
@@ -27,6 +28,15 @@ std::string literalString(std::string_view bytes) {
     return text + ')';
 }
 
+bool isOneOf(int c, std::string_view set) { return c > 0 && set.find(char(c)) != set.npos; }
+
+bool isInNames(int c) { return c > ' ' && !isOneOf(c, "()+/<>[\\]"); }
+
+/// Reading takes a string for a name, so what a name cannot hold survives in one.
+std::string nameText(std::string_view name) {
+    return std::ranges::all_of(asBytes(name), isInNames) ? "/" + std::string(name) : literalString(name);
+}
+
 std::string cabinetText(const QUCabRec& cab);
 
 std::string valueText(const CabValue& value) {
@@ -35,8 +45,8 @@ std::string valueText(const CabValue& value) {
         case QUCabBool: return get<QUCabBool>(value) ? "true" : "false";
         case QUCabInt: return std::to_string(get<QUCabInt>(value));
         case QUCabUns: return std::to_string(get<QUCabUns>(value));
-        case QUCabAtom: return "/" + std::string(atomName(get<QUCabAtom>(value)));
-        case QUCabDouble: return formatted("%f", get<QUCabDouble>(value));
+        case QUCabAtom: return nameText(atomName(get<QUCabAtom>(value)));
+        case QUCabDouble: return formatted("%f", std::isfinite(get<QUCabDouble>(value)) ? get<QUCabDouble>(value) : 0);
         case QUCabString: return literalString(get<QUCabString>(value).get());
         case QUCabText: return literalString(utf8Of(get<QUCabText>(value)));
         case QUCabBinary: return literalString(get<QUCabBinary>(value).bytes());
@@ -50,7 +60,7 @@ std::string cabinetText(const QUCabRec& cab) {
     for (const std::string_view key : cab.keysInWalkOrder()) {
         const CabValue& value = *cab.find(key);
         if (value.index() == QUCabPointer) continue;
-        text += "/" + std::string(key) + " [/" + kindTags[value.index()] + " " + valueText(value) + "]\n";
+        text += nameText(key) + " [/" + kindTags[value.index()] + " " + valueText(value) + "]\n";
     }
     return text + ">>";
 }
@@ -62,8 +72,6 @@ struct Token {
 
     bool isKeyword(std::string_view word) const { return kind == Kind::Keyword && text == word; }
 };
-
-bool isOneOf(int c, std::string_view set) { return c > 0 && set.find(char(c)) != set.npos; }
 
 /// Splits the text form into tokens. A token that runs into a byte that cannot follow it is dropped with that byte.
 class Tokenizer {
@@ -93,7 +101,7 @@ private:
 
     std::optional<Token> readName() {
         text_.clear();
-        takeWhile([](int c) { return c > ' ' && !isOneOf(c, "()+/<>[\\]"); });
+        takeWhile(isInNames);
         return finishBefore("(<[]", Token::Kind::Name);
     }
 
