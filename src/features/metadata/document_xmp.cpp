@@ -144,9 +144,13 @@ void DocumentXmp::setProperty(XmlNamespace space, std::string_view name, std::st
 
 bool DocumentXmp::mergeKeywords() { return packet().QDXMPMergeKeywords(listItems()); }
 
-void DocumentXmp::announceChange() {
+TextPtr DocumentXmp::noteChange() {
     ++edits_;
-    const TextPtr text = textOf(packet().text());
+    return textOf(packet().text());
+}
+
+void DocumentXmp::announceChange() {
+    const TextPtr text = noteChange();
     QabDocSetDirty(doc_->objects, true);
     Notify_PDDocXAPMetadataDidChange(doc_, text.get());
 }

@@ -6,6 +6,7 @@
 #include "document/attachments.h"
 #include "features/metadata/xmp_packet.h"
 #include "objects/access.h"
+#include "support/text/text.h"
 
 namespace nimbrel {
 
@@ -43,6 +44,8 @@ public:
     void setProperty(XmlNamespace space, std::string_view name, std::string_view value);
     bool mergeKeywords();
 
+    /// Counts a change, and returns the packet for the listeners.
+    TextPtr noteChange();
     /// Marks the document as changed and tells the listeners.
     void announceChange();
 

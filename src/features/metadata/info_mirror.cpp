@@ -1,5 +1,7 @@
 #include "features/metadata/info_mirror.h"
 
+#include <nimbrel/notifications.h>
+
 #include "document/document.h"
 #include "document/info.h"
 #include "features/metadata/dates.h"
@@ -68,17 +70,20 @@ bool isOlderThan(DocumentXmp& xmp, std::string_view infoDate) {
     return isEarlier(xmp.packet().QDXMPGetProperty(schema::xmp.uri, "ModifyDate"), infoDate);
 }
 
-/// Writes one entry, given as a PDF text string, into the properties that repeat it. Never throws.
-void QDDocSyncInfoKeyToXMP(QDDoc doc, QUAtom key, std::string_view value) {
+/// Writes one entry, given as a PDF text string, into the properties that repeat it. Returns the changed packet, which
+/// the listeners have yet to hear of, or null. Never throws.
+TextPtr QDDocSyncInfoKeyToXMP(QDDoc doc, QUAtom key, std::string_view value) {
+    TextPtr packet;
     attempt([&] {
         DocumentXmp& xmp = xmpOf(doc);
         // A stream that nobody can parse may still say what the host has just removed.
         xmp.supersedeStream();
         for (const Property& property : propertiesMirroring(xmp, key, value, allowsCustomProperties(doc))) {
             xmp.setProperty(property.space, property.name, property.value);
-            xmp.announceChange();
+            packet = xmp.noteChange();
         }
     });
+    return packet;
 }
 
 /// Writes all strings among `entries` into the properties that repeat them.
@@ -138,8 +143,12 @@ void QDDocSetInfo(QDDoc doc, const char* key, const char* value, int32_t length)
         const std::string_view text = value ? std::string_view(value, length) : "";
         const QabObj info = obtainInfoDict(doc);
         if (getString(info, atomOf(key)) == text) return;
-        QDDocSyncInfoKeyToXMP(doc, atomOf(key), text);
+        const TextPtr packet = QDDocSyncInfoKeyToXMP(doc, atomOf(key), text);
         QabDictPut(info, atomOf(key), makeString(doc->objects, text));
-        if (auto* xmp = doc->attachments.find<DocumentXmp>()) xmp->agreesWithObjects();
+        // An Info dictionary that stands in the trailer itself marks nothing.
+        QabDocSetDirty(doc->objects, true);
+        if (auto* xmp = doc->attachments.find<DocumentXmp>()) attempt([&] { xmp->agreesWithObjects(); });
+        // Now that listeners find the entry changed too.
+        if (packet) Notify_PDDocXAPMetadataDidChange(doc, packet.get());
     });
 }

@@ -257,9 +257,19 @@ TEST(Xmp, OnlyAChangeThatSucceedsIsAnnouncedAndMakesTheDocumentDirty) {
     EXPECT_EQ(log.take(), "");
     EXPECT_FALSE(QabDocGetDirty(QDDocGetQabDoc(doc)));
 
+    static char title;
+    const auto listener =
+        reinterpret_cast<QUProc>(+[](QDDoc of, QUText, void*) { QDDocGetInfo(of, "Title", &title, 1); });
+    __QVAppRegisterNotification(QUNotifyPDDocXAPMetadataDidChange, nullptr, listener, nullptr);
     QDDocSetInfo(doc, "Title", "T", 1);
+    __QVAppUnregisterNotification(QUNotifyPDDocXAPMetadataDidChange, nullptr, listener, nullptr);
+    EXPECT_EQ(title, 'T') << "when it is announced";
     EXPECT_EQ(log.take(), "PDDocXAPMetadataDidChange");
     EXPECT_TRUE(QabDocGetDirty(QDDocGetQabDoc(doc)));
+
+    const TestDoc directInfo(onePage(""), "/Root 1 0 R/Info<</Title(Old)>>");
+    QDDocSetInfo(directInfo, "Title", "T", 1);
+    EXPECT_TRUE(QabDocGetDirty(QDDocGetQabDoc(directInfo)));
 }
 
 TEST(Xmp, AHostsPacketIsWrapped) {
