@@ -120,7 +120,8 @@ TEST(CMaps, KnowTheirCollections) {
 
     EXPECT_EQ(QDCMapGetDefaultForOrdering("GBKp-EUC-H"_atom, atom::GB1), "GBKp-EUC-H"_atom);
     EXPECT_EQ(QDCMapGetDefaultForOrdering(atom::UniGB_UCS2_H, atom::GB1), atom::GBK_EUC_V);
-    EXPECT_EQ(QDCMapRecodeString(atom::Japan1, atom::EUC_H, asBytes("\xB0\xA1")), "\x88\x9F");
+    EXPECT_EQ(QDCMapRecodeString(atom::Japan1, atom::EUC_H, asBytes("\xB0\xA1 A\\")), "\x88\x9F A\\");
+    EXPECT_EQ(QDCMapRecodeString(atom::GB1, "GBK2K-H"_atom, asBytes("A")), "A");
     EXPECT_EQ(QDCMapGetByName("UniJIS2004-UTF16-V"_atom)->base, "UniJIS2004-UTF16-H"_atom);
 
     EXPECT_EQ(UTF16CheckTbl(atom::EUC_H), nullptr);

@@ -124,8 +124,17 @@ std::string QDCMapRecodeString(QUAtom ordering, QUAtom name, ByteView bytes) {
         const auto [code, length] = source->nextCode(bytes);
         bytes = bytes.subspan(length);
         const bool isUnicode = source->unicodeKeyed && QDCMapInUnicodeRange(code);
-        const uint32_t native =
-            isUnicode ? codeInCodePage(ordering, code) : target->characterCodeOf(source->cidOf({code, length}));
+        const uint16_t cid = source->cidOf({code, length});
+        uint32_t native = isUnicode ? codeInCodePage(ordering, code) : target->characterCodeOf(cid);
+        // Japan1 has half-width letters too, which its default CMap lacks.
+        if (native == noCode && target->ordering == atom::Japan1)
+            native = QDCMapCIDToCodeDefault(cid, "90ms-RKSJ-H"_atom);
+        if (native == noCode) {
+            // Such as a variant or a ligature, or a proportional letter of GB1.
+            const std::u16string text = QDCMapOrderingCIDToUnicode(ordering, cid);
+            recoded += text.empty() ? "?" : toCodePage(QDCMapOrderingToCodePage(ordering), text);
+            continue;
+        }
         if (native > 0xFF) recoded += char(native >> 8);
         recoded += char(native);
     }
