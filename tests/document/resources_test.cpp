@@ -122,6 +122,15 @@ TEST(Enumeration, ReportsEachResourceOnceAndLooksIntoTheOthers) {
     EXPECT_EQ(names, "ABTX");
 }
 
+TEST(Enumeration, FindsTheFontsOfAllStatesWhereTheChosenOneIsMissing) {
+    const TestDoc doc(
+        onePage("", "", {stream("/Subtype/Form/BBox[0 0 1 1]/Resources<</Font<</F" + font("Courier") + ">>>>", "")},
+                "/MediaBox[0 0 9 9]/Annots[<</Subtype/Widget/Rect[0 0 1 1]/AS/Off/AP<</N<</On 5 0 R>>>>>>]"));
+    int32_t count = 0;
+    const Owned<QDDocFontRef*, QUfree> rows(QDDocGetFontReference(doc, &count, nullptr, nullptr, nullptr, nullptr));
+    EXPECT_EQ(count, 1);
+}
+
 TEST(Enumeration, CustomEncodingsAreNumberedAfreshOnceAllDocumentsAreClosed) {
     const auto encodingName = [] {
         const TestDoc doc(

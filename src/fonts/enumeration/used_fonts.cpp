@@ -39,7 +39,8 @@ public:
 private:
     void walkAppearance(QabObj appearance, std::optional<QUAtom> state) {
         if (isStream(appearance)) return walkResourcesOf(appearance);
-        if (state) return walkResourcesOf(get(appearance, *state));
+        if (state && has(appearance, *state)) return walkResourcesOf(get(appearance, *state));
+        if (!allStatesWalked_.insert(appearance)) return;
         for (const DictPair& each : pairsOf(appearance)) walkResourcesOf(each.value);
     }
 
@@ -78,7 +79,7 @@ private:
     QDFontEnumProc proc_;
     void* clientData_;
     std::unordered_set<QDFont> seen_;
-    VisitedSet walked_;
+    VisitedSet walked_, allStatesWalked_;
     int depth_ = 0;
     bool stopped_ = false;
 };
