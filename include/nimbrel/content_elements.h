@@ -49,8 +49,9 @@ NIMBREL_API int32_t QDEContentGetNumElems(QDEContent content);
 NIMBREL_API QDEElement QDEContentGetElem(QDEContent content, int32_t index);
 
 /** Inserts an element behind element `after`: first when that is negative, and last when it is beyond the end. One that
- *  was read from another document stays that document's. A page that is written with it gets a copy in its place. One
- *  that is put on several pages is one object until these are released, and then each gets its own. */
+ *  was read from another document stays that document's. A page that is written with it gets a copy in its place, which
+ *  always shows: the layers of the other document do not come along. One that is put on several pages is one object
+ *  until these are released, and then each gets its own. */
 NIMBREL_API void QDEContentAddElem(QDEContent content, int32_t after, QDEElement element);
 
 /** Takes an element out. An index out of range is ignored. */

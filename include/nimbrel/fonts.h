@@ -8,7 +8,8 @@
 
 NIMBREL_BEGIN_C
 
-/** The record of one font dictionary. It belongs to the library and lives until its document closes. */
+/** The record of one font dictionary. It belongs to the library and lives until its document closes or is
+ *  linearized. */
 typedef struct QDFontRec* QDFont;
 
 /** The flags of a font descriptor (ISO 32000-1, 9.8.2). */

@@ -6,7 +6,7 @@
 
 NIMBREL_BEGIN_C
 
-/** A form or an image. It belongs to the library and lives as long as its document. */
+/** A form or an image. It belongs to the library and lives until its document closes or is linearized. */
 typedef struct QDXObjectRec* QDXObject;
 
 /** What an image's dictionary says, or its JPEG 2000 data where that leaves it to them. */
